@@ -1063,6 +1063,21 @@ test('a new line that is deleted while a save is waiting does not stay on the se
   expect(stored(2)).toHaveLength(count);
 });
 
+test('a save that is pressed during a slow deletion does not create the new line that was deleted with a stored one', async () => {
+  const { sale, form, field } = await open_draft();
+  const [first, ...others] = field.getRecords() as [Record, ...Record[]];
+  await add_line(field, 1, '71');
+  const line = field.getRecords().at(-1)!;
+  const answer = server.world.faults.hold({ path: '/data/delete' }, 'request');
+  const deletion = field.deleteRecords([first, line], true);
+  await answer.ready;
+  expect(await form.default_save_action!.execute([form.active_record as Record])).toBeTruthy();
+  answer.release();
+  await deletion;
+  expect(stored(sale.id).map(({ id }: any) => id)).toEqual(others.map(({ id }) => id));
+  expect(field.getRecords()).toHaveLength(others.length);
+});
+
 /**
  * Makes the form ask the server about changed lines. It answers with these values for each of them. The first answer is
  * held back.

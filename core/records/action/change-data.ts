@@ -186,6 +186,17 @@ export async function delete_records(
     id !== id_of_row(screen, id) && listed.has(id) && listed.has(id_of_row(screen, id));
   const records = asked.filter((_, at) => !was_twin(former[at]));
   const ids = records.map(({ id }) => id_of_row(screen, id)).filter(saved_somewhere);
+  // New rows go first: a save that is pressed before the server has answered would create them.
+  const new_rows = records.filter(
+    row => !saved_somewhere(id_of_row(screen, row.id)) && !identity_of(row)?.sent,
+  );
+  if (ids.length && new_rows.length) {
+    await delete_records(action, new_rows);
+    return delete_records(
+      action,
+      records.filter(row => !new_rows.includes(row)),
+    );
+  }
   for (const record of records) {
     const row = identity_of(record);
     // After a lost answer, the app doesn't know yet whether the record around this row was created.
