@@ -74,6 +74,8 @@ export interface FormCopy extends KeptRecord, Place {
   lacks_defaults: boolean;
   /** The lists could not be read when the rest was put back. */
   lists_alone?: boolean;
+  /** Has only values that were left out when the rest was put back. The user may not have read that yet. */
+  left_out?: boolean;
 }
 
 /** The form of a row belongs to the record around its list. */
@@ -149,6 +151,8 @@ const copy_of_list = (field: One2ManyField): KeptList => ({
 /** Values that were left out, because the server has changed them since. */
 export interface Missed {
   texts: string[];
+  /** These values alone. */
+  kept: KeptRecord;
   /** Puts them in all the same, as if the user had typed them again. */
   use?(): void;
 }
@@ -197,7 +201,7 @@ function put_values(record: Record, given: KeptRecord): Missed[] {
         ?.choose(is_object(related) ? { ...related, id: value } : value, latest_record(record));
     }
   };
-  return [{ texts: as_texts(given, missed, record), use }];
+  return [{ texts: as_texts(given, missed, record), kept: values_alone(given, missed), use }];
 }
 
 /** Puts the rows back into a list that has been read. */
@@ -214,7 +218,7 @@ export function put_rows(
     if (row) return put_values(row, kept).map(each => ({ ...each, texts: with_name(each.texts) }));
     // A colleague has deleted the row.
     const get_field = (name: string) => list.get_field_by_name(name);
-    if (kept.id) return [{ texts: with_name(as_texts(kept, kept.changed, { get_field })) }];
+    if (kept.id) return [{ texts: with_name(as_texts(kept, kept.changed, { get_field })), kept }];
     const added = field.addRecord({ values: live_row(kept.values) });
     take_kept(added, kept);
     if (kept.sent) sent.set(added, sent_before(kept.sent));
@@ -253,6 +257,34 @@ export const lists_alone = (copy: FormCopy, names: readonly string[]): FormCopy 
   lists: Object.fromEntries(Object.entries(copy.lists).filter(([name]) => names.includes(name))),
   lists_alone: true,
 });
+
+function values_alone<Kept extends KeptRecord>(kept: Kept, names: readonly string[]): Kept {
+  const is_named = (name: string) => names.includes(field_of(name));
+  return {
+    ...kept,
+    values: Object.fromEntries(Object.entries(kept.values).filter(([name]) => is_named(name))),
+    changed: kept.changed.filter(is_named),
+    edits: kept.edits.filter(([name]) => is_named(name)),
+    unanswered: [],
+  };
+}
+
+/** For a stored record: what was left out of the record itself, and of the rows of its lists. */
+export function left_out(
+  copy: FormCopy,
+  [missed]: readonly Missed[],
+  in_lists: ReadonlyMap<string, readonly Missed[]>,
+): FormCopy {
+  const lists = [...in_lists].flatMap(([name, each]) =>
+    each.length ? [[name, { ...copy.lists[name]!, rows: each.map(({ kept }) => kept), deleted: [] }]] : [],
+  );
+  return {
+    ...copy,
+    ...(missed?.kept ?? values_alone(copy, [])),
+    lists: Object.fromEntries(lists),
+    left_out: true,
+  };
+}
 
 /** For a new record: its lists take their rows from its values as soon as they are shown. */
 export function put_into_values(record: Record, { lists }: FormCopy, names: readonly string[]) {

@@ -1220,3 +1220,76 @@ test.each([
   const again = (await reopen(await start(store), id)) as Screen;
   expect([shown(again).get_value('comment'), server.world.db.all('sale').length]).toEqual(['Sent', count]);
 });
+
+test('once a begun sale is back, the device has it as it is now, and apart from it what was left out', async () => {
+  const sale = draft();
+  const [line] = lines_in(sale);
+  const count = lines_in(sale).length;
+  const store = new MemoryStore();
+  const before = await start(store);
+  const begun = await open_sale(before, sale);
+  set(begun, 'comment', 'Begun');
+  const lines = await lines_of(begun);
+  const row = lines.getRecords().find(({ id }) => id === line.id)!;
+  row.set_values({ note: 'Ring twice' });
+  lines.addRecord({ values: { product: 1, quantity: 61, price: 2.5 } });
+  await end(before);
+  sale.comment = line.note = 'By a colleague';
+
+  const told = async () => {
+    const connection = await start(store);
+    const form = await open_sale(connection, sale);
+    const questions = connection.notifications.dialog_queue;
+    await until(() => questions.length && !form.processing, 'the question');
+    expect(questions.map(({ message }) => message)).toEqual([
+      expect.stringMatching(/Comment: Begun\n.*Note: Ring twice$/),
+    ]);
+    return { connection, form };
+  };
+  const { connection, form } = await told();
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  set(form, 'priority', 'urgent');
+  await end(connection);
+  const last = await told();
+  expect((await lines_of(last.form)).getRecords().length).toBe(count + 1);
+  expect(shown(last.form).get_value('priority')).toBe('urgent');
+  // The server ends the session, too, before the user has answered.
+  last.connection.logout(true);
+  await end(last.connection);
+  const { connection: again } = await told();
+  const [question] = again.notifications.dialog_queue;
+  await question!.callbackWrapper(question!.actions[0]!.callback);
+  await end(again);
+  expect([...store.entries.values()].join()).not.toContain('Ring twice');
+});
+
+test.each([
+  ['stays on the device', false],
+  ['is gone with the comment that was discarded', true],
+])('a new line whose list is still coming when the user signs out %s', async (_case, is_discarded) => {
+  const sale = draft();
+  const store = new MemoryStore();
+  const before = await start(store);
+  const begun = await open_sale(before, sale);
+  if (is_discarded) set(begun, 'comment', 'Begun');
+  (await lines_of(begun)).addRecord({ values: { product: 1, quantity: 61 } });
+  await end(before);
+
+  const after = await start(store);
+  const { faults } = server.world;
+  const reading = faults.hold('/data/get');
+  const opening = open_sale(after, sale);
+  await reading.ready;
+  const lines = faults.hold('/data/get');
+  reading.release();
+  await lines.ready;
+  await opening;
+  sign_out(after);
+  const [question] = after.notifications.dialog_queue;
+  expect(!!question).toBe(is_discarded);
+  if (question) await question.actions.find(({ name }) => name === 'Discard')!.callback!();
+  await until(() => after.status === false, 'the end of the session');
+  lines.release();
+  await end(after);
+  expect(kept_forms(await start(store)).left.length).toBe(is_discarded ? 0 : 1);
+});

@@ -24,7 +24,9 @@ import {
   copy_of,
   type FormCopy,
   is_own_form,
+  left_out,
   lists_alone,
+  type Missed,
   type Place,
   place_of,
   put_into_values,
@@ -58,6 +60,8 @@ export interface Left extends FormCopy {
   text: string;
   /** The user has chosen to go on with it. */
   is_wanted?: boolean;
+  /** A form has its record back, but not its lists yet. */
+  is_half_back?: boolean;
 }
 
 /** For each form with unsaved changes: the key of its copy, and the company for which the changes were begun. */
@@ -69,6 +73,8 @@ export class KeptForms {
   readonly left = observable.array<Left>([], { deep: false });
   /** The code of their view has failed. They stay on the device until the next start. */
   private readonly failed = new Set<Left>();
+  /** The user is being told that the server has changed these values since. They stay on the device until that is read. */
+  private readonly told = new Set<Left>();
   /** The forms that had unsaved changes when they were last looked at. */
   private forms: readonly Screen[] = [];
   /** Forms that get a copy back now. The device keeps that copy until all is there. */
@@ -128,9 +134,11 @@ export class KeptForms {
     const stored = read_json(await this.connection.storage.getItem(this.entry));
     return new Map(is_object(stored) ? (Object.entries(stored) as [string, string][]) : []);
   }
-  private leave(text: string, key = new_uuid()) {
+  private leave(text: string, key = new_uuid()): Left {
     const copy: FormCopy = JSON.parse(text);
-    this.left.push({ ...copy, step: copy.step ?? step_of_form(copy.view), key, text });
+    const left = { ...copy, step: copy.step ?? step_of_form(copy.view), key, text };
+    this.left.push(left);
+    return left;
   }
 
   get company(): string {
@@ -212,14 +220,17 @@ export class KeptForms {
       if (is_begun_elsewhere(screen.root_screen)) this.leave(copies.get(key)!, key);
       else copies.delete(key);
     }
-    for (const { key } of this.covered.values()) copies.delete(key);
     this.forms = this.forms.filter(each => !open.has(each));
     this.write(copies);
   }
   /** Called when the user discards what a form shows, because lists that could not be read may have more of it. */
   discard(screen: Screen) {
-    const lists = this.left.filter(copy => copy.lists_alone && this.is_of(copy, screen));
-    for (const copy of lists) this.drop(copy);
+    const more = this.left.filter(
+      copy =>
+        (copy.is_half_back && this.covered.get(screen) === copy) ||
+        ((copy.lists_alone || copy.left_out) && this.is_of(copy, screen)),
+    );
+    for (const copy of more) this.drop(copy);
   }
   /** Keeps what was typed into the form of a workflow step, which makes way and will ask again. */
   put_aside(screen: Screen) {
@@ -264,7 +275,7 @@ export class KeptForms {
     // The next user of the device has the same connection.
     if (this.covered.has(screen) || is_session_over(this)) return undefined;
     try {
-      const taken = new Set([...this.failed, ...this.covered.values()]);
+      const taken = new Set([...this.failed, ...this.told, ...this.covered.values()]);
       return this.left.find(copy => !taken.has(copy) && this.belongs(copy, screen));
     } catch {
       // The code of a view has failed.
@@ -285,6 +296,7 @@ export class KeptForms {
       this.failed.add(copy);
       throw error;
     } finally {
+      copy.is_half_back = false;
       screen.set_processing(false);
       this.covered.delete(screen);
       this.store();
@@ -301,14 +313,13 @@ export class KeptForms {
     const { active_record: blank } = screen;
     if (!blank) {
       // A colleague has deleted the record.
-      screen.set_processing(false);
       const texts = [form.name, ...typed_texts(form, screen)];
-      await tell_given_back(this.connection, form, [{ texts }], lost);
-      return this.drop(copy);
+      return in_background(this.tell(form, [{ texts, kept: form }], lost, copy));
     }
 
     const discards = discards_in(screen);
     const { record, missed } = put_record(screen, form);
+    copy.is_half_back = true;
     const is_asked = !form.id && !form.step && !screen.context.board_tile && !copy.is_wanted;
     if (is_asked) in_background(ask_about_copy(screen, blank));
     const is_shown = () => is_kept(screen) && is_same_record(screen.active_record, record);
@@ -322,24 +333,34 @@ export class KeptForms {
 
     const unread = lists.filter(list => !is_read(list)).map(({ name }) => name);
     runInAction(() => {
-      const rows = lists.filter(is_read).map(list => put_rows(list, form.lists[list.name]!));
-      missed.push(...rows.flatMap(each => each.missed));
+      const rows = lists.filter(is_read).map(list => ({ list, ...put_rows(list, form.lists[list.name]!) }));
+      const in_lists = new Map(rows.map(({ list, missed }) => [list.name, missed]));
+      const all_missed = [...missed, ...rows.flatMap(each => each.missed)];
       const rows_saved: RowsSaved = is_stored => {
         for (const each of rows) each.rows_saved(is_stored);
       };
       if (form.lost) record.work.lost = { ...form.lost, rows_saved } as LostSave;
+      // From now on, the form is kept like any other.
+      this.left.remove(copy);
       if (!form.id) put_into_values(record, form, unread);
+      // The changes of lists that can't be read now follow later.
+      else if (unread.length) this.leave(this.files.pack(lists_alone(form, unread)));
+      const rest =
+        form.id && all_missed.length
+          ? this.leave(this.files.pack(left_out(form, missed, in_lists)))
+          : undefined;
+      in_background(this.tell(form, all_missed, lost, rest));
     });
     if (form.lacks_defaults) void fill_new_record(record);
     record.ask_again();
-    screen.set_processing(false);
-    // If the app ends before the user has read what was left out, all comes back again.
+  }
+  /** If the app or the session ends before the user has read what was left out, they are told again. */
+  private async tell(form: FormCopy, missed: Missed[], lost: string[], copy?: Left) {
+    if (copy) this.told.add(copy);
     if (!is_session_over(this)) await tell_given_back(this.connection, form, missed, lost);
-    runInAction(() => {
-      this.left.remove(copy);
-      // The changes of lists that can't be read now follow later.
-      if (form.id && unread.length) this.leave(this.files.pack(lists_alone(form, unread)));
-    });
+    if (!copy) return;
+    this.told.delete(copy);
+    if (!is_session_over(this)) this.drop(copy);
   }
 }
 

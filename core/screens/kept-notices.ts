@@ -19,7 +19,10 @@ export async function tell_begun(forms: KeptForms) {
   const { connection } = forms;
   const { locale, notifications } = connection;
   const begun: Left[] = [];
-  for (const copy of forms.left.filter(({ company }) => company === forms.company)) {
+  const here = forms.left.filter(({ company }) => company === forms.company);
+  // A stored record can have several copies, such as one with what was left out of it.
+  const places = new Map(here.map(copy => [copy.id ? `${copy.view} ${copy.id}` : copy.key, copy]));
+  for (const copy of places.values()) {
     if (!copy.step || !(await is_step_answered(connection, copy.step))) begun.push(copy);
     else if (!is_session_over(forms)) {
       forms.drop(copy);
