@@ -201,7 +201,8 @@ function adopt_values(record: Record, former: Record, names: readonly string[]) 
   // Take the related object of a link along.
   for (const name of names.flatMap(name => [name, `${name}.`])) {
     if (!Object.hasOwn(former._values, name)) continue;
-    const value = former.get_value(name);
+    // Not by `get_value`, which gives scripts the values of the object that has replaced the former one.
+    const value = former._values[name];
     if (value instanceof BinaryValue) value.record = record;
     typed[name] = value;
   }

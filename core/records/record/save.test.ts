@@ -721,6 +721,18 @@ test('a script that has saved a record reads what was filled in and typed since'
   expect([number, active(form).get_value('comment')]).toEqual([expect.any(String), `Ring twice, ${number}`]);
 });
 
+test('what the user has typed stays if a script shows what the server has of a record', async () => {
+  const { id } = a_draft();
+  const form = await open_sale(id);
+  type(form, 'comment', 'Ring twice');
+  server.world.faults.add({ path: '/data/save', status: 500, times: 1 });
+  expect(await active(form).save()).toBeFalsy();
+  const custom_frontend_function = `return action.replaceRecord(records[0], { id: ${id}, comment: 'Former' })`;
+  const definition = { id: 900, name: 'show', type: 'custom_frontend_method', custom_frontend_function };
+  await new Action(definition, form).execute();
+  expect([active(form).get_value('comment'), form.is_dirty]).toEqual(['Ring twice', true]);
+});
+
 test('a remark on a record is not written on the copy that took its place', async () => {
   const { id } = a_draft();
   const form = await open_sale(id);
