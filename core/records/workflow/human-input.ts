@@ -521,6 +521,7 @@ class Question {
       const body = { transition_id, values };
       const answer = await write(screen, 'POST', this.path('submit'), body, is_reply, {
         if_lost: 'caller',
+        about: { model: this.model, ids: [], name: name_in(modal) },
       });
       if (is_lost(answer)) {
         this.is_in_doubt ||= !(answer instanceof Unsent);
@@ -573,7 +574,7 @@ class Question {
     this.note_answered();
     remove_screen(modal);
     const message = translated(screen.locale, 'This step has been answered.');
-    screen.notifications.addSnack({ message, level: 'info' });
+    screen.notifications.addSnack({ message, about: name_in(modal), level: 'info' });
     await look_for_outcome(screen);
     return true;
   }
@@ -593,6 +594,9 @@ async function read_through(screen: Screen, id: RecordId): Promise<Record | unde
   if (row instanceof Failure) return is_lost(row) ? row : undefined;
   return row && screen.data.records_of([row])[0];
 }
+
+/** Messages about a form name its record, because the form of another one may open right below them. */
+const name_in = ({ fullscreen_context }: Screen) => (fullscreen_context && fullscreen_context.rec_name) || '';
 
 /** Opens the pending step that a link names by its token. */
 export async function open_human_input_deeplink(screen: Screen, token: string): Promise<void> {

@@ -656,6 +656,21 @@ test('several steps of one list ask one after the other, each with the name of i
   expect([list.current_modals, asked('/cancel'), third!.reason ?? '']).toEqual([[], 1, '']);
 });
 
+test('the message about an answered approval names its sale, as the next approval opens below it', async () => {
+  const { list, sale_of, answer, all_asked } = await checked_at_once(2);
+  const first = await step_form(list);
+  await all_asked();
+  const { number } = sale_of(first);
+  const { pending_token } = server.world.workflows.step_of(sale_of(first))!;
+  server.world.workflows.submit(pending_token, 1, { reason: 'For a colleague' });
+  await answer(first);
+  const texts = connection.notifications.snack_queue.map(({ text }) => text);
+  expect(texts.filter(text => text.includes('answered'))).toEqual([
+    `${number}: This has been answered already`,
+    `${number}: This step has been answered.`,
+  ]);
+});
+
 test('steps that end while the user types ask in the first pause, even if the connection breaks off then', async () => {
   const typing = user_types();
   const { list, all_asked } = await checked_at_once(2);
