@@ -513,6 +513,8 @@ class Question {
         const message = translated(screen.locale, 'Not sent yet. First look at what has changed.');
         if (is_read) this.warning = screen.notifications.addSnack({ message, level: 'warning' });
         else tell_failure(screen, 'repeat');
+        // The line above the form must not contradict what has changed.
+        if (is_read) this.tell(modal, !!modal.modal_attrs.interrupts, await this.find_row(screen));
         return false;
       }
       const values = record ? record.get_all_values() : {};

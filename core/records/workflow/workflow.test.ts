@@ -499,6 +499,17 @@ test('an approval over a form that the user has left follows to the next list an
   expect([parties.current_modals, shown(form).get_value('reason')]).toEqual([[], 'A good customer']);
 });
 
+test('an approval that has followed to a list shows the total there that a colleague has changed since', async () => {
+  const { id, form } = await approval();
+  const list = await open_view(connection, 20, { current_search: [['id', '=', id]] } as Json);
+  await until(() => list.current_modals.length, 'the approval over the list');
+  const [line] = server.world.db.all('sale.line').filter(({ sale }) => sale === id) as [Json];
+  line.quantity += 10;
+  await approve(form);
+  const total = server.world.db.value('sale', server.world.db.get('sale', id)!, 'total');
+  expect([state_of(id), (form.modal_attrs.row as Record).get_value('total')]).toEqual(['waiting', total]);
+});
+
 test('an approval that a colleague has answered does not follow the user', async () => {
   const { id, form } = await approval();
   await open_view(connection, 11);
