@@ -181,8 +181,9 @@ export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): Wai
     const waits = (!(answer instanceof Failure) && answer.waits) || undefined;
     const { tokens } = answered_by(screen.connection);
     for (const [id, token] of asked) {
-      // After the answer, some servers forget the step, and others go on naming its question.
-      const is_open = !tokens.has(token) && waits?.some(wait => wait.id === id);
+      // After the answer, some servers forget the step, some go on naming its question, and some let it run on.
+      const wait = waits?.find(wait => wait.id === id);
+      const is_open = wait && (wait.state !== 'settled' || !tokens.has(token));
       if (!waits || is_open || !own.delete(id)) continue;
       followed.delete(id);
       await show_result(screen, { id });

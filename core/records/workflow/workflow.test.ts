@@ -857,6 +857,22 @@ test.each(['still names its question', 'has forgotten it'])(
   },
 );
 
+test('a step that runs on after the answer locks its sale until it ends', async () => {
+  const { id, screen, form } = await approval();
+  await until(() => screen._workflow_watched.size, 'the step to be followed');
+  const step = { id: [...screen._workflow_watched][0]!, record: { model: 'sale', id }, state: 'running' };
+  const status = vi.spyOn(server.world.workflows, 'status').mockReturnValue([step]);
+  server.world.faults.add({ path: '/workflow/human_input/*/submit', body: { waiting: [step] }, times: 1 });
+  await approve(form);
+  const polls = asked('/waits/status');
+  await until(() => asked('/waits/status') > polls + 3 || !screen._workflow_watched.size, 'some polls');
+  expect(shown(screen)._readonly).toBe(true);
+  sales().find(sale => sale.id === id)!.comment = 'Reserved';
+  status.mockReturnValue([{ ...step, state: 'settled' }]);
+  await until(() => shown(screen).get_value('comment') === 'Reserved', 'the outcome');
+  expect(shown(screen)._readonly).toBe(false);
+});
+
 test.each([{ status: 400, error: 'Too late' }, { status: 500 }])(
   'keeps the form of a step open when the server refuses it with %o, and reloads the record',
   async fault => {
