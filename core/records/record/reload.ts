@@ -59,18 +59,26 @@ const as_shown = (record: Record): Record | undefined =>
 
 const is_overtaken = ({ work }: Record, asked_at: number) => (work.read_at ?? 0) > asked_at;
 
-/** Rejects if the server can't be reached. The record is then read as soon as the server answers again. */
-export async function reload_values(record: Record, keep_changes: boolean): Promise<Record> {
+/**
+ * Rejects if the server can't be reached. The record is then read as soon as the server answers again. With `must_read`, it
+ * also rejects if the server refuses or fails.
+ */
+export async function reload_values(
+  record: Record,
+  keep_changes: boolean,
+  must_read = false,
+): Promise<Record> {
   const asked_at = next_moment();
   const read_again = () => as_shown(record)?.reload_values({ keep_changes: true });
   const row = await read_row(record, { again: missing_in(record.screen, 'values', read_again, record) });
-  if (row instanceof Failure && row.kind === 'unreachable') throw new Unreachable('The record was not read');
+  if (row instanceof Failure && (row.kind === 'unreachable' || (must_read && row.kind !== 'ended')))
+    throw new Unreachable('The record was not read');
   if (!row || row instanceof Failure) return record;
   const latest = as_shown(record) ?? record;
   const is_in_doubt = latest !== record || is_overtaken(record, asked_at);
   if (!is_in_doubt || !keep_changes) take_row(latest, row, keep_changes, asked_at);
   // Another answer came during this read. Either may be the older one, so read again.
-  return is_in_doubt ? latest.reload_values({ keep_changes: true }) : record;
+  return is_in_doubt ? reload_values(latest, true, must_read) : record;
 }
 
 /** Reads many rows of a list with few requests. Their unsaved edits stay, unless `take` does something else. */

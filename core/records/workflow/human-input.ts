@@ -27,6 +27,7 @@ import { before_save } from '../record/before-save';
 import { find_name, name_of } from '../record/name';
 import { adopt_edits } from '../record/on-change';
 import type { Record } from '../record/record';
+import { reload_values } from '../record/reload';
 import { as_loaded, latest_records } from '../record/replacing';
 import { is_same_record } from '../same-record';
 import type { HumanInputStep, RecordId, RecordValues, WorkflowDefinition, WorkflowWait } from '../types';
@@ -591,9 +592,9 @@ class Question {
  */
 async function read_through(screen: Screen, id: RecordId): Promise<Record | undefined | Failure> {
   const shown = screen.get_record_by_id(id);
-  if (shown) return shown.reload_values({ keep_changes: true }).catch(() => new Failure('unreachable'));
+  if (shown) return reload_values(shown, true, true).catch(() => new Failure('unreachable'));
   const row = await read_apart(screen.data, [['id', '=', id]]);
-  if (row instanceof Failure) return is_lost(row) ? row : undefined;
+  if (row instanceof Failure) return row.kind === 'ended' ? undefined : row;
   return row && screen.data.records_of([row])[0];
 }
 

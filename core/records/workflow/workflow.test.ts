@@ -411,6 +411,8 @@ test.each([
   ['changes with each look', undefined],
   ['can not be read', { path: '/data/get', drop: 'before' as const }],
   ['is read by a server that is out of order', { path: '/data/get', status: 503 }],
+  ['is read by a server that fails', { path: '/data/get', status: 500 }],
+  ['is read through a network that first wants a sign-in', { path: '/data/get', html: '<p>Welcome</p>' }],
 ])('an approval waits for another look, but not for ever, if its sale %s', async (_case, fault) => {
   const { id, form } = await approval();
   const sale = sales().find(each => each.id === id)!;
