@@ -138,6 +138,28 @@ test.each([
   expect(lines_sent()[0]!.price ?? undefined).toBe(price);
 });
 
+test('a line for which the server fails costs its sale neither the address nor the other prices', async () => {
+  const model = sale_models.find(({ name }) => name === 'sale.line')!;
+  const on_change = model.on_change!;
+  vi.spyOn(model, 'on_change').mockImplementation((values, ...others) => {
+    if (values.quantity === 99) throw new Error('A script has failed');
+    return on_change(values, ...others);
+  });
+  phone.network(false);
+  const lines = [99, 1, 1, 1, 1, 1].map((quantity, at) => ({
+    id: -1 - at,
+    product: 3,
+    quantity,
+    note: 'Made offline',
+  }));
+  await save('sale', { id: -1, party: 2, contact: null, comment: 'New', lines });
+  phone.network(true);
+  await all_sent();
+  const sale = server.world.db.all('sale').find(({ comment }) => comment === 'New')!;
+  expect(sale.address && sale.contact).toBeTruthy();
+  expect(lines_sent().map(({ price }) => price)).toEqual([undefined, 16.9, 16.9, 16.9, 16.9, 16.9]);
+});
+
 test('a line does not leave without its price because the network goes while the server is asked', async () => {
   const { ready, release } = server.world.faults.hold({ path: '/data/on_change', drop: 'before' });
   await add_line();

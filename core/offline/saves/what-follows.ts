@@ -153,22 +153,26 @@ export class WhatFollows {
         const ask = () => this.ask(each, save, forms, () => is_answering && is_wanted());
         const is_given_up = asked.get(save._rev)! > most_exchanges;
         const answer = known.get(key) ?? (is_given_up ? {} : await ask());
-        if (answer) known.set(key, answer);
-        else is_answering = false;
-        if (answer && Object.keys(answer).length) found.get(save)!.push([each.place, answer]);
+        if (!answer || answer instanceof Failure) {
+          // A server that fails with one record can still answer for the others.
+          is_answering &&= answer?.status === 500;
+          return;
+        }
+        known.set(key, answer);
+        if (Object.keys(answer).length) found.get(save)!.push([each.place, answer]);
       });
       complete = complete.map(save => with_record(save, found.get(save)!));
     }
     return complete;
   }
 
-  /** What the server gives to the empty fields of a record. Undefined if it doesn't answer. */
+  /** What the server gives to the empty fields of a record. Undefined if it is not wanted any more. */
   private async ask(
     { copy, place, is_new, typed = {} }: Made,
     save: PendingTransaction,
     forms: Forms,
     is_wanted: () => boolean,
-  ): Promise<RecordValues | undefined> {
+  ): Promise<RecordValues | Failure | undefined> {
     const { closing, connection, fields_handler } = this.store;
     const { action_id, _user_context } = save.args;
     const model = copy.split(':')[0]!;
@@ -191,11 +195,15 @@ export class WhatFollows {
     const body = { view_id, values: with_ids(values, ids), changed_fields };
     const context = is_text(_user_context) ? _user_context : undefined;
     const options = { silent: true, if_lost: 'caller', timeout: longest_wait, context } as const;
+    let failure: Failure | undefined;
     for (const pause of pauses) {
       if (pause) await new Promise(resolve => setTimeout(resolve, pause));
       if (!is_wanted()) return undefined;
       const answer = await write(this.store, 'POST', '/data/on_change', body, is_answer, options);
-      if (answer instanceof Failure && may_succeed_later(answer)) continue;
+      if (answer instanceof Failure && may_succeed_later(answer)) {
+        failure = answer;
+        continue;
+      }
       if (!answer || answer instanceof Failure) return {};
       // The server takes no more changes of a record that is closed at once.
       const is_added = ({ name, type, readonly }: FieldDefinition) =>
@@ -207,7 +215,7 @@ export class WhatFollows {
         !closing.closes(model, name, answer[name]);
       return Object.fromEntries(fields.filter(is_added).map(({ name }) => [name, answer[name]]));
     }
-    return undefined;
+    return failure;
   }
 
   private async fields_in(view_id: ViewId): Promise<FieldDefinition[]> {
