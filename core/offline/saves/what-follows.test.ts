@@ -190,6 +190,25 @@ test('a line leaves although the network goes each time while the server is aske
   release();
 });
 
+test('a line still gets its price after the server was out of order for long', async () => {
+  await add_line();
+  server.world.faults.add({ path: '/data/on_change', drop: 'before' });
+  phone.network(true);
+  for (let tries = 0; tries < 4; tries++) {
+    const { ready, release } = server.world.faults.hold({ path: '*/_bulk_docs', drop: 'before' });
+    // The pauses between the attempts become longer and longer. Don't wait for them.
+    const again = setInterval(() => phone.store.uploads.go_on(), 20);
+    await ready;
+    clearInterval(again);
+    release();
+  }
+  server.world.faults.clear();
+  phone.network(false);
+  phone.network(true);
+  await all_sent();
+  expect(lines_sent()).toMatchObject([{ product: 3, price: 16.9 }]);
+});
+
 test('a line arrives once if the network goes while the server is asked for its price', async () => {
   const { ready, release } = server.world.faults.hold('/data/on_change');
   const id = await add_line();

@@ -26,7 +26,7 @@ import { is_empty, is_row_list, length_of, longest_text, nested, type Place, rec
 const pauses = [0, 1000, 3000];
 /** Milliseconds for each attempt, so that a save is held up for less than a minute. */
 const longest_wait = 12_000;
-/** In how many exchanges the server is asked about a save. On a weak line, each can end before the answer. */
+/** In how many exchanges in a row the server is asked about a save. On a weak line, each can end before the answer. */
 const most_exchanges = 3;
 
 /** Null if nothing follows. */
@@ -123,7 +123,7 @@ type Forms = Map<ViewId, Promise<FieldDefinition[]>>;
 export class WhatFollows {
   /** The answers by the revisions of the save and the copy, because a save may have to be sent more than once. */
   private readonly known = new Map<string, RecordValues>();
-  /** How often the server was asked about a save, by its revision. */
+  /** In how many exchanges the server was asked about a save that ended before the answer, by the save's revision. */
   private readonly asked = new Map<string | undefined, number>();
 
   constructor(private readonly store: Database) {}
@@ -163,6 +163,8 @@ export class WhatFollows {
       });
       complete = complete.map(save => with_record(save, found.get(save)!));
     }
+    // The saves leave now. If the server is out of order, they come back, and must not go without their prices then.
+    if (is_wanted()) for (const { _rev } of saves) asked.delete(_rev);
     return complete;
   }
 
