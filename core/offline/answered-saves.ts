@@ -9,7 +9,7 @@ import { with_links } from './saves/saving';
 import { rows_of } from './saves/values';
 
 /** What was sent with a network, and the server's rows of these records. */
-export interface AnsweredSave {
+interface AnsweredSave {
   model: Model;
   sent: readonly StoredRow[];
   rows: readonly StoredRow[];

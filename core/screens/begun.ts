@@ -1,9 +1,9 @@
 import { runInAction } from 'mobx';
 import { saved_somewhere } from '../records/record-ids';
 import { is_searched } from '../records/single-record';
-import type { Connection } from '../session/connection/connection';
 import { ask_person } from '../session/notices/questions';
 import type { ScreenGroup } from '../session/open-screens/screen-group';
+import { company_in } from '../session/session-owner';
 import { unsaved_in, ways_on } from '../session/unsaved-work';
 import type { Screen } from './screen/screen';
 import type { SearchState, ViewDefinition, ViewId } from './types';
@@ -14,11 +14,7 @@ import type { SearchState, ViewDefinition, ViewId } from './types';
  * company.
  */
 
-/** The company for which the user works now. */
-export const company_of = ({ user_context }: Connection): string =>
-  String((user_context && user_context.company) || '');
-
-const place_of = ({ connection }: ScreenGroup, view: ViewId) => `${company_of(connection)} ${view}`;
+const place_of = ({ connection }: ScreenGroup, view: ViewId) => `${company_in(connection)} ${view}`;
 
 /** Whether the form shows a new record with unsaved changes. */
 export function is_begun(screen: Screen): boolean {

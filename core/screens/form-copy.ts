@@ -82,7 +82,7 @@ export interface FormCopy extends KeptRecord, Place {
 export const is_own_form = ({ context, field_instance, modal, parent, type }: Screen): boolean =>
   type === 'form' && !field_instance && (!parent || !!modal || !!context.board_tile);
 
-export const token_of = ({ view }: Screen): string | undefined => step_of_form(String(view.custom_id));
+const token_of = ({ view }: Screen): string | undefined => step_of_form(String(view.custom_id));
 
 const id_of = (record: Record): RecordId => (saved_somewhere(record.id) ? record.id : 0);
 

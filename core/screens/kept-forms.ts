@@ -17,9 +17,8 @@ import type { Connection } from '../session/connection/connection';
 import { is_kept, screens_of, with_opened } from '../session/open-screens/in-sight';
 import { is_object } from '../session/requests/answers';
 import { in_background } from '../session/requests/background';
-import { begin_in_session, is_session_over, one_for_each_person } from '../session/session-owner';
+import { begin_in_session, company_in, is_session_over, one_for_each_person } from '../session/session-owner';
 import { discards_in, has_edits, is_begun_elsewhere } from '../session/unsaved-work';
-import { company_of } from './begun';
 import {
   copy_of,
   type FormCopy,
@@ -142,7 +141,7 @@ export class KeptForms {
   }
 
   get company(): string {
-    return company_of(this.connection);
+    return company_in(this.connection);
   }
   /** In the main screens, and in all that is open there. */
   private get open_forms(): Screen[] {

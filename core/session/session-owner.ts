@@ -45,6 +45,10 @@ export function is_session_over(owner: Owner): boolean {
 export const person_in = ({ user_context }: Connection): string =>
   String((user_context && user_context.base_values.id) || '');
 
+/** The company for which the user works now. */
+export const company_in = ({ user_context }: Connection): string =>
+  String((user_context && user_context.company) || '');
+
 /**
  * Makes one object for each user on a server. It outlives their sessions, so users who return find it as it was. Before the
  * user context is there, only the caller can know the `user`.

@@ -16,6 +16,7 @@ import { write } from '../../session/requests/writing';
 import { session_services } from '../../session/services';
 import {
   begin_in_session,
+  company_in,
   is_session_over,
   one_for_each_person,
   person_in,
@@ -151,8 +152,7 @@ function dialogs_over(screen: Screen): Screen[] {
 }
 
 /** Questions wait while another user is signed in, or the same one works for another company. */
-const who_works = ({ connection }: Screen) =>
-  `${person_in(connection)} ${connection.user_context && connection.user_context.company}`;
+const who_works = ({ connection }: Screen) => `${person_in(connection)} ${company_in(connection)}`;
 
 /** Milliseconds. If the record can't be read by then, the last look before an answer has failed. */
 const longest_look = 15_000;

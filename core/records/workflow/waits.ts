@@ -10,6 +10,7 @@ import { object_with } from '../../session/requests/reading';
 import { write } from '../../session/requests/writing';
 import {
   begin_in_session,
+  company_in,
   is_session_over,
   type Owner,
   one_for_each_person,
@@ -37,8 +38,6 @@ const is_status = object_with<Status>({});
 
 const load_status = (owner: Owner, args: RequestArgs) =>
   write(owner, 'POST', '/workflow/waits/status', args, is_status, { silent: true });
-
-const company_in = ({ connection: { user_context } }: Screen) => user_context && user_context.company;
 
 interface WaitWatch {
   stop(): void;
@@ -169,9 +168,12 @@ export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): Wai
   const is_over = () =>
     !own.size || screen.destroyed || !screen.connection.status || is_session_over(session);
 
-  const company = company_in(screen);
+  const company = company_in(screen.connection);
   /** The user works for another company. Their answers would be given in its name. */
-  const is_elsewhere = () => company && company_in(screen) && company_in(screen) !== company;
+  const is_elsewhere = () => {
+    const now = company_in(screen.connection);
+    return company && now && now !== company;
+  };
 
   const tick = async () => {
     if (is_over()) return stop();
