@@ -1,4 +1,5 @@
-import { action, computed, observable, observableRef } from 'mobx';
+import { action, computed, observable, observableRef, when } from 'mobx';
+import { type_of } from '../expr/field-types';
 import type { Action } from '../records/action/action';
 import { from_press_on } from '../records/record/before-save';
 import type { Record } from '../records/record/record';
@@ -88,13 +89,39 @@ export class Button extends Field {
   }
 
   /**
+   * What the user goes by when pressing: whether the button is offered, and what is chosen or ticked in the record, such as
+   * its state. Numbers, dates and texts may change with each press on "+1" or "Next day".
+   */
+  private offer_of(record: Record): string {
+    const { invisible, readonly } = this.get_state_attrs(record);
+    const choices = (this.screen?.fields ?? []).filter(({ type }) =>
+      ['selection', 'boolean'].includes(type_of(type).operators ?? ''),
+    );
+    return JSON.stringify([invisible, readonly, choices.map(({ name }) => record.get_value(name))]);
+  }
+  /**
+   * Runs a press that was made before the list showed what the former one had done. If the records are gone, could not be
+   * read, or have another state by now, the press was not meant for them, and does nothing.
+   */
+  private async execute_after_outcome(screen: Screen, records: readonly Record[]): Promise<void> {
+    const offers = records.map(record => this.offer_of(record));
+    await when(() => !records.some(record => awaits_outcome(screen, record)));
+    const latest = records.flatMap(
+      ({ id }) => (!screen.acted_on.has(id) && screen.get_record_by_id(id)) || [],
+    );
+    const is_meant = offers.every((offer, at) => latest[at] && this.offer_of(latest[at]) === offer);
+    if (is_meant) await this.execute(latest);
+  }
+
+  /**
    * While a press is still running, a second press joins it instead of starting again. Until the list shows what was
-   * done, a press does nothing.
+   * done, a press waits.
    */
   async execute(given: Record | Record[]): Promise<void> {
     const records = Array.isArray(given) ? given : [given];
     const { screen, work } = this;
-    if (screen && records.some(record => awaits_outcome(screen, record))) return;
+    if (screen && records.some(record => awaits_outcome(screen, record)))
+      return in_background(this.execute_after_outcome(screen, records));
     const run = async () => work(records);
     const running = screen ? one_run(screen, this.press, records, run) : run();
     // Don't wait for an action: its own screens and dialogs show its progress.

@@ -223,7 +223,7 @@ test.each(
   },
 );
 
-test('after a button, a long list without pages reads only new records, and shows them below the ticked ones', async () => {
+test('after a button, a long list without pages reads only the ticked row and new records, which it shows below it', async () => {
   const { list, button } = await sales_with(([first]) => copy(first!, 'Copy'));
   const [sale] = server.world.db.all('sale');
   for (let at = 0; at <= ids_at_once; at++) copy(sale!.id, `S-${at}`);
@@ -235,7 +235,57 @@ test('after a button, a long list without pages reads only new records, and show
   await button.execute();
   await until(() => list.data.records[2]!.get_value('number') === 'Copy', 'the copy');
   const read = await Promise.all(answers.mock.results.map(({ value }) => value));
-  expect(read.flat()).toHaveLength(1);
+  expect(read.flat()).toHaveLength(2);
+});
+
+test('presses on "+1" in a row of a long list all count, also if no long answer arrives', async () => {
+  const { list } = await sales_with(([id]) => {
+    stored(id!).comment += '+1';
+  });
+  const { id } = list.data.records[0] as Record;
+  stored(id).comment = '';
+  for (let at = 0; at < 50; at++) copy(id, `S-${at}`);
+  list.data.pagination_enabled = false;
+  await list.do_search();
+  await settled(list);
+  await quiet(server);
+  const dispatch = connection.dispatch.bind(connection);
+  const asked = vi.spyOn(connection, 'dispatch').mockImplementation(async (...request) => {
+    const answer = await dispatch(...request);
+    return Array.isArray(answer) && answer.length > 50 ? new Promise(() => {}) : answer;
+  });
+  onTestFinished(() => asked.mockRestore());
+  const add = { id: 900, name: 'add', type: 'button', action_type: 'method', method: 'mark_urgent' };
+  const button = createField(add, list) as Button;
+  await button.execute(list.get_record_by_id(id)!);
+  await quiet(server);
+  const reading = server.world.faults.hold('/data/get');
+  await button.execute(list.get_record_by_id(id)!);
+  await reading.ready;
+  // The row doesn't show yet what the second press has done.
+  await button.execute(list.get_record_by_id(id)!);
+  reading.release();
+  await until(() => stored(id).comment === '+1+1+1', 'the third press');
+});
+
+test.each([
+  ['the first one has changed the state of the row', 'confirmed', false],
+  ['the row can not be read', 'draft', true],
+])('a second press on "Next" does nothing if %s', async (_case, state, drop) => {
+  const { list } = await sales_with(() => {});
+  const next = { id: 900, name: 'next', type: 'button', action_type: 'method', method: 'mark_urgent' };
+  const button = createField(next, list) as Button;
+  const row = list.data.records.find(each => each.get_value('state') === 'draft')!;
+  const reading = server.world.faults.hold({ path: '/data/get', drop }, 'request');
+  if (drop) server.world.faults.add({ path: '/data/get', drop });
+  await button.execute(row);
+  await reading.ready;
+  Object.assign(stored(row.id), { state });
+  await button.execute(row);
+  reading.release();
+  await quiet(server);
+  expect(button.is_running(row)).toBe(false);
+  expect(server.world.db.model('sale')!.methods!.mark_urgent).toHaveBeenCalledTimes(1);
 });
 
 test('a row that no longer belongs to a long list without pages leaves it after a button, also if the first check fails', async () => {

@@ -4,7 +4,7 @@ import { mergeDomain } from '../expr/domain/join';
 import { environment } from '../expr/environment';
 import type { Field } from '../fields/field/field';
 import type { ContextMenuOption } from '../fields/types';
-import { add_new, is_long, remove_moved } from '../records/group/in-place';
+import { is_long, read_changed } from '../records/group/in-place';
 import type { Record } from '../records/record/record';
 import { missing_in } from '../session/connection/recovery';
 import type { DispatchOptions } from '../session/connection/requests';
@@ -120,14 +120,13 @@ export class SpreadsheetScreen extends Screen {
     const { latest } = data.loads;
     const again = missing_in(this, 'rows', () => this.reload_behind());
     const options = { behind: true, unasked: true, again };
-    // After a failure, the list may still show the rows of a former search. Then read all of it.
-    if (data.load_failure || !is_long(data))
-      return deselect_gone(this, data.reloadPreservingGroups(false, false, options));
     const changed = data.records.filter(({ id }) => acted_on.has(id));
+    // After a failure, the list may still show the rows of a former search. Then read all of it.
+    if (data.load_failure || !is_long(data, changed.length))
+      return deselect_gone(this, data.reloadPreservingGroups(false, false, options));
     const is_too_late = () => !is_latest() || data.loads.latest !== latest;
-    await add_new(data, changed, { ...options, is_too_late });
-    const are_checked = await remove_moved(data, changed, { ...options, is_too_late });
-    if (are_checked) for (const { id } of changed) acted_on.delete(id);
+    if (await read_changed(data, changed, { ...options, is_too_late }))
+      for (const { id } of changed) acted_on.delete(id);
   }
 
   /** Adds the filter of the field that embeds the list, so that it applies to each page. */

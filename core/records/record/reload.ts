@@ -57,7 +57,8 @@ function values_gone(record: Record, row: RecordValues): RecordValues {
 const as_shown = (record: Record): Record | undefined =>
   is_loaded(record) ? record : record.screen.get_record_by_id(record.id);
 
-const is_overtaken = ({ work }: Record, asked_at: number) => (work.read_at ?? 0) > asked_at;
+/** True if the record has newer values than those that were requested at `asked_at`. */
+export const is_overtaken = ({ work }: Record, asked_at: number) => (work.read_at ?? 0) > asked_at;
 
 /**
  * Rejects if the server can't be reached. The record is then read as soon as the server answers again. With `must_read`, it
