@@ -1,10 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { DateTimeField } from '../../fields/date';
 import type { Many2OneField } from '../../fields/many2one';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, server, until, with_server } from '../../screens/testing';
 import { quiet } from '../../testing';
+import type { RecordValues } from '../types';
 import type { Record } from './record';
 import { a_draft, active, messages, open_sale, stored, type } from './testing';
 
@@ -48,6 +49,20 @@ test('a save right after the network is back includes what follows from an offli
   come_back();
   expect(await form.save_active_record()).toBeTruthy();
   expect(stored(id)).toMatchObject({ party, address });
+});
+
+test('the server can calculate with the lines of a sale whose list was never opened', async () => {
+  const quantities = (lines: RecordValues[]) => lines.map(({ quantity }) => quantity).join();
+  const sale = server.world.db.model('sale')!;
+  const answers = vi.spyOn(sale, 'on_change');
+  answers.mockImplementation(({ lines }) => ({ comment: quantities(lines) }));
+  onTestFinished(() => answers.mockRestore());
+  const { id } = a_draft();
+  const form = await open_sale(id);
+  for (const name of ['date', 'lines']) form.get_field_by_name(name)!.on_change_method = true;
+  type(form, 'date', '2026-03-09');
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(stored(id).comment).toBe(quantities(server.world.db.children('sale', { id }, 'lines')));
 });
 
 test('a date that its limit has cleared takes the date that the server gives for the moved limit', async () => {

@@ -1,3 +1,4 @@
+import { when } from 'mobx';
 import { emptied, outdated_by } from '../../expr/dependencies';
 import { missing_in } from '../../session/connection/recovery';
 import { Failure, is_lost, may_succeed_later, tell_failure } from '../../session/requests/failures';
@@ -6,6 +7,7 @@ import { write } from '../../session/requests/writing';
 import { is_session_over } from '../../session/session-owner';
 import { own } from '../by-name';
 import { BinaryValue } from '../holders/binary-value';
+import { saved_somewhere } from '../record-ids';
 import { is_loaded } from '../same-record';
 import type { RecordValues } from '../types';
 import { files_due } from './before-save';
@@ -63,6 +65,22 @@ function ask(record: Record, asked: Asked, silent: boolean, knows = 0): Promise<
   return request.done;
 }
 
+/**
+ * Servers may calculate with the rows of a list that has an `on_change_method`. Until the user opens its tab, the record
+ * only has their ids, so the list must be read first. If that fails, the server gets the ids.
+ */
+const lists_due = (record: Record): Promise<unknown>[] =>
+  field_index(record.screen)
+    .of_type('one2many')
+    .filter(is_one2many)
+    .filter(({ on_change_method }) => on_change_method && record === record.screen.active_record)
+    .map(async field => {
+      if (saved_somewhere(record.id)) field.initialize(record);
+      const { list_screen: list } = field;
+      await list?.running_setup?.catch(() => {});
+      await when(() => !list?.data.loading);
+    });
+
 const less = (asked: Asked, names: readonly string[]): Asked =>
   new Map([...asked].filter(([name]) => !names.includes(name)));
 
@@ -70,7 +88,7 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
   const { screen, work } = record;
   let { asked } = request;
   // Other values may still be arriving, such as the price of a product that was chosen in another form of this row.
-  const coming = [...(work.late ?? []), ...files_due(record)];
+  const coming = [...(work.late ?? []), ...files_due(record), ...lists_due(record)];
   if (coming.length) await Promise.all(coming);
   while (asked.size && work.on_change === request) {
     const unread = unread_lists(record).filter(name => asked.has(name));
