@@ -26,7 +26,7 @@ export async function tell_begun(forms: KeptForms) {
     if (!copy.step || !(await is_step_answered(connection, copy.step))) begun.push(copy);
     else if (!is_session_over(forms)) {
       forms.drop(copy);
-      const message = translated(locale, 'This step has been answered.');
+      const message = translated(locale, 'This step has been answered or closed.');
       notifications.addSnack({ message, about: copy.name, level: 'info' });
     }
   }

@@ -38,7 +38,7 @@ export const spanish: { [name: string]: string } = {
   'Copied !': 'Copiado',
   '{count} workflow steps are running in the background. The records will update when they finish.':
     '{count} pasos del flujo se ejecutan en segundo plano. Los registros se actualizarán cuando terminen.',
-  'This step has been answered.': 'Este paso ya tiene respuesta.',
+  'This step has been answered or closed.': 'Este paso ya tiene respuesta o se ha cerrado.',
   '1 record': '1 registro',
   '{count} records': '{count} registros',
   'This takes effect at once, without saving.': 'Tiene efecto de inmediato, sin guardar.',

@@ -22,9 +22,10 @@ import {
   person_in,
 } from '../../session/session-owner';
 import { discards_in, records_in } from '../../session/unsaved-work';
-import { apply_refusal } from '../action/run';
+import { apply_refusal, save_first } from '../action/run';
 import { read_apart } from '../group/apart';
-import { before_save } from '../record/before-save';
+import { before_save, from_press_on } from '../record/before-save';
+import { is_record_dirty } from '../record/edits';
 import { find_name, name_of } from '../record/name';
 import { adopt_edits } from '../record/on-change';
 import type { Record } from '../record/record';
@@ -32,7 +33,7 @@ import { reload_values } from '../record/reload';
 import { as_loaded, latest_records } from '../record/replacing';
 import { is_same_record } from '../same-record';
 import type { HumanInputStep, RecordId, RecordValues, WorkflowDefinition, WorkflowWait } from '../types';
-import { changes_since_seen, forget_seen, note_seen, texts_seen, texts_to_compare, was_seen } from './seen';
+import { changes_since_seen, forget_seen, note_seen, see_at_press, was_seen } from './seen';
 import {
   answered_by,
   handle_workflow_waiting,
@@ -93,8 +94,10 @@ export type StepSubject = readonly Record[] | NonNullable<WorkflowWait['record']
  * 2. The form moves with the user, with all that was typed into it. It never opens over another record, because users
  *    would take the question to be about that one. One form is open at a time.
  * 3. A closed form doesn't open again by itself. Only if the user has started the step, closing cancels it.
- * 4. An answer covers what the user has seen. The form lists what others have changed since the user's last press, and the
- *    record is read once more right before the answer is sent.
+ * 4. An answer covers what the user has in sight. Their own corrections are saved first. The form lists what others have
+ *    changed since the user's last press, and the record is read once more right before the answer is sent.
+ * 5. A press counts, even if the user closes the form while it is on its way. If the answer can't be sent, the form opens
+ *    again.
  */
 
 /**
@@ -161,11 +164,10 @@ const unread = '';
 
 /** A step that waits for the user's answer, and its form. */
 class Question {
-  /** It is unread if its form could not be loaded. */
-  @observable accessor state: 'waiting' | 'opening' | 'open' | 'unread' = 'waiting';
+  /** It is unread if its form could not be loaded, and over once the user's answer has arrived or isn't needed. */
+  @observable accessor state: 'waiting' | 'opening' | 'open' | 'unread' | 'over' = 'waiting';
   private has_failed = false;
   private modal?: Screen;
-  private submitted = false;
   /** The answer to a submit got lost, so the server may have done it. */
   private is_in_doubt = false;
   @observableRef private accessor submission: Promise<unknown> | undefined = undefined;
@@ -244,7 +246,10 @@ class Question {
     this.state = 'opening';
     try {
       const { room, screen, step } = this;
-      if (!is_new && (await this.is_over())) return this.end();
+      if (!is_new && (await this.is_over())) {
+        if (this.is_in_doubt) in_background(look_for_outcome(screen));
+        return this.end();
+      }
       if (!room || this.room !== room) return this.ask();
       const tell = !this.has_failed;
       const reading = this.read_record();
@@ -303,15 +308,15 @@ class Question {
     if (this.record && !was_seen(this.record)) note_seen(this.record);
     return is_read;
   }
-  /** The texts of the record's fields now, by label. */
-  private get texts(): Map<string, string> {
-    return this.record ? texts_to_compare(as_loaded(this.record)) : new Map();
+  /** What others have changed since the user's last press, by the label of the field. */
+  private get news(): ReadonlyMap<string, string> {
+    return this.record ? changes_since_seen(as_loaded(this.record)) : new Map();
   }
-  /** Says what others have changed since the user saw the record, because the form covers it. */
+  /** Says what others have changed, because the form covers the record. */
   private get notice(): string {
-    const { record, screen } = this;
-    const changes = record ? changes_since_seen(as_loaded(record)).join('\n') : '';
-    return changes && translated(screen.locale, 'This has changed since you saw it:\n{changes}', { changes });
+    const changes = [...this.news].map(([label, change]) => `${label}: ${change}`).join('\n');
+    const message = 'This has changed since you saw it:\n{changes}';
+    return changes && translated(this.screen.locale, message, { changes });
   }
   private async find_name(): Promise<string> {
     const { screen, subject } = this;
@@ -398,8 +403,9 @@ class Question {
       behind.single_record && !!behind.active_record && !is_same_record(behind.active_record, record);
     const next_place = () => (this.room === modal.parent ? undefined : this.room);
     when(
-      () => !modal.is_open || (!this.submission && (!!next_place() || is_left())),
+      () => this.state === 'over' || (!this.submission && (!modal.is_open || !!next_place() || is_left())),
       () => {
+        if (this.modal !== modal) return;
         const place = next_place();
         const is_usable = !is_session_over(modal) && !modal.load_failed;
         if (!modal.is_open) this.close();
@@ -424,13 +430,13 @@ class Question {
       });
     this.follow(modal);
   }
-  /** Closes the form because a link has led to another record behind it. The step asks again beside its own. */
+  /** Closes the form, which opens again as soon as there is room for it beside its own record. */
   private put_aside(modal: Screen) {
     // The question before another record opens offers to discard what was typed here.
     if (!discards_in(modal)) {
       this.begun = modal.active_record || this.begun;
       // The app may end before the user returns to the step's record.
-      session_services.kept_forms?.(modal.connection).put_aside(modal);
+      if (!is_session_over(modal)) session_services.kept_forms?.(modal.connection).put_aside(modal);
     }
     remove_screen(modal);
     this.interrupts = true;
@@ -461,11 +467,10 @@ class Question {
     this.end();
     // The next step may have the same token.
     if (this.questions.find(this.token)) return;
-    this.questions.closed.set(this.token, this.submitted ? this.submission : this.give_up());
+    this.questions.closed.set(this.token, this.state === 'over' ? undefined : this.give_up());
   }
   private async give_up(): Promise<void> {
     const screen = this.modal?.parent || this.screen;
-    this.submitted = true;
     if (this.is_own) await write(screen, 'POST', this.path('cancel'), {}, is_anything, { silent: true });
     // A former submit whose answer got lost may have been done.
     if (this.is_in_doubt) in_background(look_for_outcome(screen));
@@ -473,20 +478,22 @@ class Question {
 
   /** A second press joins the first one. */
   private submit(modal: Screen, transition_id: number): Promise<unknown> {
-    this.submission ??= this.send(modal, transition_id).finally(() => {
-      this.submission = undefined;
-    });
-    return this.submission;
+    const send = () => {
+      this.submission = this.send(modal, transition_id).finally(() => {
+        // The user has closed the form after the press, and takes the answer for sent.
+        if (!modal.is_open && this.state !== 'over') this.put_aside(modal);
+        this.submission = undefined;
+      });
+      return this.submission;
+    };
+    return this.submission ?? from_press_on(this.records_in_sight(modal), send);
+  }
+  /** The step's records, as the screen behind the form shows them. */
+  private records_in_sight({ parent }: Screen): Record[] {
+    const { ids, model } = this;
+    return parent && parent.model === model ? records_in(parent).filter(({ id }) => ids.includes(id)) : [];
   }
 
-  /** The labels of the fields that have changed since the record had these texts. */
-  private news_since(known: ReadonlyMap<string, string>): string[] {
-    const { record, texts } = this;
-    const seen = record && texts_seen(as_loaded(record));
-    return [...texts].flatMap(([label, text]) =>
-      (known.get(label) ?? seen?.get(label) ?? text) === text ? [] : label,
-    );
-  }
   /**
    * Whether the user must look again before the answer is sent. Nothing holds up more than two presses in a row: a clock
    * changes with each look, and some records can't be read.
@@ -499,16 +506,19 @@ class Question {
   private async send(modal: Screen, transition_id: number): Promise<unknown> {
     const screen = modal.parent as Screen;
     const record = modal.active_record;
-    const { texts: known, warning } = this;
-    if (warning) warning.remove();
+    const in_sight = this.records_in_sight(modal);
+    // With this press, the user has read what the form says about changes.
+    const note_seen = see_at_press([...(this.record ? [as_loaded(this.record)] : []), ...in_sight]);
+    this.warning?.remove();
     modal.set_processing(true);
     screen.set_processing(true);
     try {
-      if (record && ((await before_save(record)) === false || !modal.is_open || !record.validate()))
-        return false;
+      if (record && ((await before_save(record)) === false || !record.validate())) return false;
+      const corrected = in_sight.filter(is_record_dirty);
+      if (corrected.length && !(await save_first(screen, corrected))) return false;
+      note_seen();
       const is_read = await at_most(longest_look, this.read_record());
-      if (!modal.is_open) return false;
-      if (this.holds_up([...(is_read ? [] : [unread]), ...this.news_since(known)])) {
+      if (this.holds_up(is_read ? [...this.news.keys()] : [unread])) {
         // A colleague's answer has changed the record, too.
         if (is_read && (await this.is_answered())) return await this.close_answered(modal);
         const message = translated(screen.locale, 'Not sent yet. First look at what has changed.');
@@ -518,13 +528,12 @@ class Question {
         if (is_read) this.tell(modal, !!modal.modal_attrs.interrupts, await this.find_row(screen));
         return false;
       }
-      const values = record ? record.get_all_values() : {};
-      this.submitted = true;
       if (this.is_in_doubt && (await this.is_answered())) return await this.close_answered(modal);
-      const body = { transition_id, values };
+      const body = { transition_id, values: record ? record.get_all_values() : {} };
       const answer = await write(screen, 'POST', this.path('submit'), body, is_reply, {
         if_lost: 'caller',
-        about: { model: this.model, ids: [], name: name_in(modal) },
+        silent: true,
+        about: { model: this.model, ids: [] },
       });
       if (is_lost(answer)) {
         this.is_in_doubt ||= !(answer instanceof Unsent);
@@ -533,16 +542,14 @@ class Question {
       }
       if (answer instanceof Failure) {
         // The form stays open, so that the user can send it again or close it.
-        this.submitted = false;
         if (record) apply_refusal([record], answer);
-        if (!modal.is_open) this.close();
         if (answer.kind !== 'refused') return false;
         // A colleague may have answered the step. Then nothing can be done in this form any more.
         if (await this.is_answered()) return await this.close_answered(modal);
+        screen.notifications.addSnack({ message: answer.error, about: name_in(modal), level: 'error' });
         in_background(screen.reload_workflow_result());
         return false;
       }
-      this.note_answered();
       const step = asked_step(answer);
       const next = step && this.give_place_to(step);
       const { waiting } = unwrap_waiting(answer);
@@ -550,7 +557,7 @@ class Question {
       modal.note_work([]);
       modal.deselect_done([]);
       send_refused(screen, 'id' in this.subject ? [this.subject] : this.subject, answer);
-      remove_screen(modal);
+      this.finish(modal);
       handle_workflow_waiting(screen, waiting);
       // What follows from this answer is no news to the user.
       if (this.record) forget_seen(this.record);
@@ -567,16 +574,22 @@ class Question {
     }
   }
 
-  private note_answered() {
+  /** Closes the form, because the step needs no answer any more. */
+  private finish(modal: Screen) {
     session_services.step_answered?.(this.token);
     answered_by(this.questions.connection).tokens.add(this.token);
+    runInAction(() => {
+      remove_screen(modal);
+      this.state = 'over';
+    });
   }
   private async close_answered(modal: Screen): Promise<true> {
     const screen = modal.parent as Screen;
-    this.submitted = true;
-    this.note_answered();
-    remove_screen(modal);
-    const message = translated(screen.locale, 'This step has been answered.');
+    // If a colleague has only closed the step, it can be asked again. Then the form gets back what was typed here.
+    if (!this.is_in_doubt) session_services.kept_forms?.(modal.connection).put_aside(modal);
+    this.finish(modal);
+    // The server reports both alike.
+    const message = translated(screen.locale, 'This step has been answered or closed.');
     screen.notifications.addSnack({ message, about: name_in(modal), level: 'info' });
     await look_for_outcome(screen);
     return true;

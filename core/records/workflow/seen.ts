@@ -61,7 +61,7 @@ export function see_at_press(records: readonly Record[]): () => void {
 /** For a user who has the record in sight, but has pressed nothing there. */
 export const note_seen = (record: Record) => see_at_press([record])();
 
-export const texts_seen = (record: Record): Seen | undefined =>
+const texts_seen = (record: Record): Seen | undefined =>
   last_seen(record.screen.connection).records.get(key_of(record));
 
 export const was_seen = (record: Record): boolean => !!texts_seen(record);
@@ -69,18 +69,16 @@ export const was_seen = (record: Record): boolean => !!texts_seen(record);
 export const forget_seen = (record: Record) =>
   runInAction(() => last_seen(record.screen.connection).records.delete(key_of(record)));
 
-/** Without what the user is changing. */
-export const texts_to_compare = (record: Record) => seen_of(record, names_unsaved(record));
-
 /**
- * Lists what others have changed since the user's last press, such as "Total: 551.30 → 4,041.80". A list and a form may
- * show different fields.
+ * What others have changed since the user's last press, such as "551.30 → 4,041.80", by the label of the field. A list and a
+ * form may show different fields.
  */
-export function changes_since_seen(record: Record): string[] {
+export function changes_since_seen(record: Record): ReadonlyMap<string, string> {
   const before = texts_seen(record);
-  if (!before) return [];
+  if (!before) return new Map();
   const short = (text = '') => (text.length > longest ? `${text.slice(0, longest)}...` : text) || '-';
-  return [...texts_to_compare(record)]
-    .filter(([label, text]) => before.has(label) && before.get(label) !== text)
-    .map(([label, text]) => `${label}: ${short(before.get(label))} → ${short(text)}`);
+  const changed = [...seen_of(record, names_unsaved(record))].filter(
+    ([label, text]) => before.has(label) && before.get(label) !== text,
+  );
+  return new Map(changed.map(([label, text]) => [label, `${short(before.get(label))} → ${short(text)}`]));
 }

@@ -1,6 +1,7 @@
 import { autorun, observable, runInAction } from 'mobx';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type DevServer, start_server } from '../../../devserver/server';
+import type { One2ManyField } from '../../fields/one2many/one2many';
 import { NoteCaptureHandler } from '../../providers/ui-handlers';
 import type { FormScreen } from '../../screens/form';
 import { kept_forms } from '../../screens/kept-forms';
@@ -426,6 +427,72 @@ test.each([
   expect(states).toEqual(['waiting', 'waiting', 'confirmed']);
 });
 
+test('an approval covers the correction of its sale that the user sees, or waits for it', async () => {
+  const { db, faults, workflows } = server.world;
+  workflows.locks = false;
+  const { id, screen, form } = await approval();
+  const lines = screen.get_field_by_name('lines') as One2ManyField;
+  lines.initialize(shown(screen));
+  await until(() => lines.list_screen?.data.is_counted, 'the lines');
+  const [line] = lines.getRecords() as [Record];
+  const before = shown(screen).get_value('total');
+  const quantity = lines.list_screen!.get_field_by_name('quantity')!;
+  quantity.set_value('77', line);
+  quantity.custom_on_change({ value: 77, record: line });
+  await until(() => shown(screen).get_value('total') !== before, 'the new total');
+
+  faults.add({ path: '/data/save', status: 400, error: 'Too many', times: 1 });
+  await approve(form);
+  expect([state_of(id), shown(form).get_value('reason')]).toEqual(['waiting', 'A good customer']);
+  await approve(form);
+  expect([state_of(id), db.get('sale.line', line.id as number)!.quantity]).toEqual(['confirmed', 77]);
+  expect([screen.is_dirty, shown(screen).get_value('state')]).toEqual([false, 'confirmed']);
+});
+
+test.each([
+  ['counts', 0],
+  ['opens again with what was typed, if a colleague has changed the sale meanwhile', 10],
+])('an approval whose form is closed right after the press %s', async (_case, more) => {
+  const { id, screen, form } = await approval();
+  await quiet(server);
+  const [line] = server.world.db.all('sale.line').filter(({ sale }) => sale === id) as [Json];
+  line.quantity += more;
+  const last_look = server.world.faults.hold('/data/get', 'request');
+  const sending = approve(form);
+  await last_look.ready;
+  remove_screen(form);
+  last_look.release();
+  await sending;
+  if (more) {
+    const again = await step_form(screen);
+    expect([state_of(id), shown(again).get_value('reason')]).toEqual(['waiting', 'A good customer']);
+    await approve(again);
+  }
+  await quiet(server);
+  expect([state_of(id), screen.current_modals, asked('/cancel')]).toEqual(['confirmed', [], 0]);
+});
+
+test('what was typed for an approval is there again after a colleague has closed it without an answer', async () => {
+  session_services.kept_forms = kept_forms;
+  onTestFinished(() => {
+    session_services.kept_forms = undefined;
+  });
+  kept_forms(connection).go_on();
+  const { id, screen, form } = await approval();
+  const { workflows, db } = server.world;
+  workflows.cancel(workflows.step_of(db.get('sale', id)!)!.pending_token);
+  await approve(form);
+  expect([state_of(id), screen.current_modals]).toEqual(['waiting', []]);
+  expect(snack_texts(connection).filter(text => text.includes('answered'))).toEqual([
+    expect.stringContaining('This step has been answered or closed.'),
+  ]);
+  await press(screen, 'answer');
+  const next = await step_form(screen);
+  await until(() => shown(next).get_value('reason') === 'A good customer', 'the typed reason');
+  await approve(next);
+  expect(state_of(id)).toBe('confirmed');
+});
+
 test('an approval says what has changed in its form, although the user has pressed something in a list since', async () => {
   const id = draft();
   const screen = await open_sale(id);
@@ -520,7 +587,7 @@ test('an approval that a colleague has answered does not follow the user', async
   const list = await open_view(connection, 10);
   await until(() => !form.is_open, 'the form to close');
   expect([list.current_modals, asked('/cancel')]).toEqual([[], 0]);
-  const told = () => snack_texts(connection).includes('This step has been answered.');
+  const told = () => snack_texts(connection).includes('This step has been answered or closed.');
   await until(told, 'the message');
 });
 
@@ -616,7 +683,7 @@ test.each([
   expect(state_of(id)).toBe('confirmed');
   session_services.kept_forms = kept_forms;
   await restart(store);
-  await until(() => told().includes(`${number}: This step has been answered.`), 'the message');
+  await until(() => told().includes(`${number}: This step has been answered or closed.`), 'the message');
   await restart(store);
   expect(told()).toBe('');
 });
@@ -679,8 +746,7 @@ test('the message about an answered approval names its sale, as the next approva
   await answer(first);
   const texts = connection.notifications.snack_queue.map(({ text }) => text);
   expect(texts.filter(text => text.includes('answered'))).toEqual([
-    `${number}: This has been answered already`,
-    `${number}: This step has been answered.`,
+    `${number}: This step has been answered or closed.`,
   ]);
 });
 
