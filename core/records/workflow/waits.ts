@@ -1,4 +1,5 @@
 import { read_json } from '../../expr/common/json';
+import { made_once } from '../../expr/common/made-once';
 import type { Screen } from '../../screens/screen/screen';
 import type { Connection } from '../../session/connection/connection';
 import { missing_in } from '../../session/connection/recovery';
@@ -150,67 +151,97 @@ export function handle_workflow_waiting(
   );
 }
 
-/** Asks the server again and again until each step has ended. A screen follows each step only once. */
-export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): WaitWatch | null {
-  const followed = screen._workflow_watched;
-  const own = new Set(wait_ids.filter(id => id && !followed.has(id)));
-  if (!own.size) return null;
-  for (const id of own) followed.add(id);
-  /** Steps that have ended with a question, and its token. They are followed until somebody has answered. */
-  const asked = new Map<WorkflowWait['id'], string>();
+/** A step that a screen follows. */
+interface Followed {
+  readonly id: WorkflowWait['id'];
+  readonly screen: Screen;
+  /** The step isn't followed after another user has signed in. */
+  readonly session: Owner;
+  /** The step waits while the user works for another company, because answers would be given in its name. */
+  readonly company: string;
+  /** The token of the question with which the step has ended. It is followed until somebody has answered. */
+  asked?: string;
+}
+const is_over = ({ screen, session }: Followed) =>
+  screen.destroyed || !screen.connection.status || is_session_over(session);
 
-  // After another user has signed in, this must not go on.
-  const session = this_session(screen.connection);
-  const stop = () => {
-    for (const id of own) followed.delete(id);
-    own.clear();
-  };
-  const is_over = () =>
-    !own.size || screen.destroyed || !screen.connection.status || is_session_over(session);
+/** Asks the server about the steps of all screens together, again and again until each step has ended. */
+class FollowedSteps {
+  private all: readonly Followed[] = [];
+  private is_asking = false;
 
-  const company = company_in(screen.connection);
-  /** The user works for another company. Their answers would be given in its name. */
-  const is_elsewhere = () => {
-    const now = company_in(screen.connection);
-    return company && now && now !== company;
-  };
+  constructor(private readonly connection: Connection) {}
 
-  const tick = async () => {
-    if (is_over()) return stop();
-    if (is_elsewhere()) return schedule();
-    const answer = await load_status(session, { ids: [...own] });
-    if (is_over()) return stop();
-    const waits = (!(answer instanceof Failure) && answer.waits) || undefined;
-    const { tokens } = answered_by(screen.connection);
-    for (const [id, token] of asked) {
+  add(steps: readonly Followed[]) {
+    for (const { id, screen } of steps) screen._workflow_watched.add(id);
+    this.all = [...this.all, ...steps];
+    if (!this.is_asking) in_background(this.ask_until_all_have_ended());
+  }
+  remove(steps: readonly Followed[]) {
+    for (const { id, screen } of steps) screen._workflow_watched.delete(id);
+    this.all = this.all.filter(step => !steps.includes(step));
+  }
+  private async ask_until_all_have_ended() {
+    this.is_asking = true;
+    while (this.all.length) {
+      await new Promise(resolve => setTimeout(resolve, poll_every));
+      await this.ask();
+    }
+    this.is_asking = false;
+  }
+  private async ask() {
+    this.remove(this.all.filter(is_over));
+    const company = company_in(this.connection);
+    const here = this.all.filter(step => !company || !step.company || step.company === company);
+    if (!here.length) return;
+    const ids = [...new Set(here.map(({ id }) => id))];
+    const answer = await load_status(this_session(this.connection), { ids });
+    this.remove(this.all.filter(is_over));
+    if (answer instanceof Failure || !answer.waits) return;
+    const followed = here.filter(step => this.all.includes(step));
+    for (const screen of new Set(followed.map(step => step.screen))) {
+      const steps = followed.filter(step => step.screen === screen);
+      // A screen that is slow to read must not hold up the others.
+      in_background(this.take_answer(screen, steps, answer.waits));
+    }
+  }
+  private async take_answer(screen: Screen, steps: readonly Followed[], waits: readonly WorkflowWait[]) {
+    const { tokens } = answered_by(this.connection);
+    const ended: WorkflowWait[] = [];
+    const answered: Pick<WorkflowWait, 'id' | 'record'>[] = [];
+    for (const step of steps) {
+      const { asked, id } = step;
+      const wait = waits.find(each => each.id === id);
+      const token = wait?.next_action?.pending_token;
       // After the answer, some servers forget the step, some go on naming its question, and some let it run on.
-      const wait = waits?.find(wait => wait.id === id);
-      const is_open = wait && (wait.state !== 'settled' || !tokens.has(token));
-      if (!waits || is_open || !own.delete(id)) continue;
-      followed.delete(id);
-      await show_result(screen, { id });
-    }
-    for (const wait of waits ?? []) {
-      const { id, next_action } = wait;
-      if (wait.state !== 'settled' || !own.has(id)) continue;
-      const token = next_action?.pending_token;
-      const is_known = asked.has(id) && asked.get(id) === token;
-      const is_answered = asked.has(id) && !token;
-      if (token) asked.set(id, token);
+      if (wait ? wait.state !== 'settled' : !asked) continue;
+      if (wait && token && token !== asked) {
+        step.asked = token;
+        ended.push(wait);
+        // A list that was loaded since the question shows the step as running.
+      } else if (wait && token && !tokens.has(token)) end_wait(screen, wait);
       else {
-        own.delete(id);
-        followed.delete(id);
+        this.remove([step]);
+        if (wait && !asked) ended.push(wait);
+        else answered.push(wait ?? { id });
       }
-      // A list that was loaded since shows the step as running.
-      if (is_known) end_wait(screen, wait);
-      else if (is_answered) await show_result(screen, wait);
-      else await on_settled(screen, wait).catch(error => console.warn('A settled step:', error?.message));
     }
-    if (own.size) schedule();
-  };
-  const schedule = () => void setTimeout(tick, poll_every);
-  schedule();
-  return { stop };
+    if (answered.length) await show_results(screen, answered);
+    if (ended.length) await on_settled(screen, ...ended);
+  }
+}
+const all_followed = new WeakMap<Connection, FollowedSteps>();
+
+/** Follows the steps until they have ended. Null if the screen follows all of them already. */
+export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): WaitWatch | null {
+  const { connection } = screen;
+  const ids = [...new Set(wait_ids)].filter(id => id && !screen._workflow_watched.has(id));
+  if (!ids.length) return null;
+  const session = this_session(connection);
+  const steps = ids.map(id => ({ id, screen, session, company: company_in(connection) }));
+  const followed = made_once(all_followed, connection, () => new FollowedSteps(connection));
+  followed.add(steps);
+  return { stop: () => followed.remove(steps) };
 }
 
 /** The record is no longer locked by this step. */
@@ -219,27 +250,34 @@ function end_wait(screen: Screen, { id, record }: WorkflowWait) {
   if (record) screen._apply_workflow_lock(record.id);
 }
 
-async function show_result(screen: Screen, wait: WorkflowWait) {
-  screen.remove_workflow_wait(wait.id);
+/** Reads the screen once for all of these steps. */
+async function show_results(screen: Screen, waits: readonly Pick<WorkflowWait, 'id' | 'record'>[]) {
+  for (const { id } of waits) screen.remove_workflow_wait(id);
   await screen.reload_workflow_result();
-  if (wait.record) screen._apply_workflow_lock(wait.record.id);
+  for (const { record } of waits) if (record) screen._apply_workflow_lock(record.id);
 }
 
-export async function on_settled(screen: Screen, wait: WorkflowWait): Promise<void> {
+/** Shows what steps that have ended together have done, and asks or tells the user what follows from each. */
+export async function on_settled(screen: Screen, ...waits: WorkflowWait[]): Promise<void> {
   const steps = started(screen.connection);
-  const is_own = await steps.has(wait.id);
+  const are_own = await Promise.all(waits.map(({ id }) => steps.has(id)));
   if (is_session_over(screen)) return;
-  const record = wait.record && !is_set_run(wait) && screen.get_record_by_id(wait.record.id);
-  if (record) {
+  waits.forEach((wait, index) => {
+    const record = wait.record && !is_set_run(wait) && screen.get_record_by_id(wait.record.id);
+    if (!record) return;
     screen.note_work([record]);
     // Whoever has started the step has looked at the record then.
-    if (!is_own) note_seen(record);
-  }
-  await show_result(screen, wait);
+    if (!are_own[index]) note_seen(record);
+  });
+  await show_results(screen, waits);
+  await Promise.all(waits.map((wait, index) => go_on_after(screen, wait, !!are_own[index])));
+}
+
+async function go_on_after(screen: Screen, wait: WorkflowWait, is_own: boolean) {
   screen.note_workflow_settled(wait);
   if (wait.record) send_refused(screen, [wait.record], wait);
   if (wait.next_action?.type === 'open_form_modal') {
-    const pressed = steps.screens.get(wait.id);
+    const pressed = started(screen.connection).screens.get(wait.id);
     const asks = pressed && !is_session_over(pressed) ? pressed : screen;
     // The form may wait until the user has stopped typing. Meanwhile, other steps may end.
     in_background(asks.open_human_input(wait.next_action, is_set_run(wait) ? [] : wait.record, true, is_own));

@@ -1212,6 +1212,33 @@ test('a list keeps its page and its selection when it asks again about running s
   expect([list.data.current_page, list.selected_records.map(({ id }) => id)]).toEqual([2, [row!.id]]);
 });
 
+test('a list asks about the steps of all its sales together, and is read once if they end together', async () => {
+  const { db, faults, workflows } = server.world;
+  const checked = sales()
+    .filter(({ state, company }) => state === 'draft' && company === 1)
+    .slice(0, 4);
+  for (const sale of checked) {
+    db.get('party', sale.party)!.credit_limit = 1;
+    workflows.check(sale);
+  }
+  const ids = checked.map(({ id }) => id);
+  const list = await open_view(connection, 20, { current_search: [['id', 'in', ids]] });
+  await until(() => list._workflow_watched.size === ids.length, 'the list to follow the steps');
+  const question = faults.hold('/workflow/waits/status');
+  await question.ready;
+  await quiet(server);
+  const questions = asked('/waits/status');
+  for (let count = 0; count < 5; count++) await quiet(server);
+  expect(asked('/waits/status')).toBe(questions);
+
+  const read = vi.spyOn(list, 'reload_workflow_result');
+  workflows.settle();
+  question.release();
+  await until(() => !list._workflow_watched.size, 'the end of the steps');
+  await quiet(server);
+  expect(read).toHaveBeenCalledTimes(1);
+});
+
 test('stops asking about steps when the user signs out', async () => {
   const screen = await open_sale(draft());
   await press(screen, 'confirm');
