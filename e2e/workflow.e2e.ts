@@ -98,6 +98,19 @@ journey('an approval appears after a restart, and keeps its typed reason', async
   expect(server.world.db.get('sale', 1)).toMatchObject({ state: 'confirmed', reason: 'Known for years' });
 });
 
+journey('an approval over the first page names the customer of its sale', async ({ page, server }) => {
+  const { db, workflows } = server.world;
+  const customer = String(db.get('party', db.get('sale', 1)!.party)!.name);
+  await sign_in(page, server.url);
+  await page.getByText(customer, { exact: true }).first().click();
+  await button(page, 'Confirm').click();
+  await page.getByText(/Credit check is running/).waitFor();
+  await button(page, 'Back to the list').click();
+  await page.getByText('Sales to confirm').waitFor();
+  workflows.settle();
+  await approval(page).getByText(customer, { exact: true }).waitFor();
+});
+
 journey('several sales ask for their approval one after the other', async ({ page, server }) => {
   const { db, faults, requests, workflows } = server.world;
   const sales = ['S-0001', 'S-0002', 'S-0005'].map(number => db.all('sale').find(s => s.number === number)!);

@@ -330,7 +330,8 @@ class Question {
     const { ids, model } = this;
     const [id, second] = ids;
     if (place.single_record || id === undefined || second) return undefined;
-    const lists = [place, ...screens_of(place.connection.main_screen_group)];
+    const pages = [place, ...screens_of(place.connection.main_screen_group)];
+    const lists = pages.flatMap(page => [page, ...screens_of(page.tiles)]);
     const list = lists.find(each => !each.single_record && each.model === model && each.initialized);
     if (list !== this.screen) {
       const row = list && (await read_through(list, id));
