@@ -8,9 +8,9 @@ import { sign_out } from '../../session/unsaved-work';
 import { ChatRoomManager } from '../rooms/manager';
 import { StandaloneAgentManager } from '../standalone-manager';
 import { fast_clock, texts } from '../testing';
-import type { AgentDefinition, ChatAnchor } from '../types';
+import type { AgentDefinition, ChatAnchor, ConversationEntry } from '../types';
 import { unsent_of } from './store';
-import { DraftFile } from './written';
+import { DraftFile, Written } from './written';
 
 with_server();
 
@@ -245,6 +245,26 @@ test('an unfinished answer to a question is stored until the question is answere
   server.world.agents.run(session, { user_prompt: 'This year' });
   await again.start_session();
   expect(again.unsent.is_empty).toBe(true);
+});
+
+test.each([
+  ['moves to the composer when a colleague approves the plan', undefined, 'Take the small van'],
+  ['is gone once the server has accepted it', false, ''],
+  ['moves to the composer if a colleague was faster', true, 'Take the small van'],
+])('a request for changes %s', async (_case, is_refused, text) => {
+  const written = new Written();
+  written.set_card('plan', { text: 'Take the small van' });
+  const closed = { id: 'plan', content_type: 'hitl_approval', status: 'done' } as ConversationEntry;
+  let answer = (_is_refused: boolean) => {};
+  const answered = new Promise<boolean>(resolve => {
+    answer = resolve;
+  });
+  const sending = is_refused !== undefined && written.send_card('plan', answered);
+  // The server may report the outcome before it answers the request.
+  written.arrived([closed]);
+  answer(!!is_refused);
+  await sending;
+  expect([written.text, written.cards]).toEqual([text, {}]);
 });
 
 test('settings of a new conversation are kept, and later changes reach its session', async () => {

@@ -135,6 +135,8 @@ export class Written {
   @observableRef accessor cards: { readonly [entry: string]: CardDraft } = {};
   /** In the order in which they were written. */
   @observableRef accessor messages: readonly OwnMessage[] = [];
+  /** By id, the entries whose answers are being sent. Those that are closed meanwhile have a value. */
+  private readonly answering = new Map<string, ConversationEntry | undefined>();
   /** Id of the prompt whose run was stopped last. */
   @observable accessor stopped: string | undefined;
 
@@ -168,7 +170,7 @@ export class Written {
    * questions.
    */
   @action arrived(entries: readonly ConversationEntry[]) {
-    for (const { id, status } of entries) if (id && this.cards[id] && !is_pending(status)) this.set_card(id);
+    for (const entry of entries) if (!is_pending(entry.status)) this.close_card(entry);
     if (!this.messages.length) return;
     const ids = new Set(entries.map(({ id }) => id));
     for (const message of this.messages)
@@ -179,6 +181,27 @@ export class Written {
   @action set_card(id: string, draft?: CardDraft) {
     const { [id]: _former, ...others } = this.cards;
     this.cards = draft?.text || draft?.answers ? { ...others, [id]: draft } : others;
+  }
+  /** If a colleague has decided on an approval first, what the user has begun to type there moves to the composer. */
+  private close_card(entry: ConversationEntry) {
+    const { id = '', content_type } = entry;
+    const { [id]: card } = this.cards;
+    if (!card) return;
+    if (this.answering.has(id)) this.answering.set(id, entry);
+    else {
+      this.set_card(id);
+      if (content_type === 'hitl_approval') this.give_back({ text: card.text, mentions: [], files: [] });
+    }
+  }
+  /** Keeps an answer until the server has accepted it. Gives whether the server has refused it. */
+  async send_card(id: string, was_refused: Promise<boolean>): Promise<boolean> {
+    this.answering.set(id, undefined);
+    const is_refused = await was_refused;
+    const closed = this.answering.get(id);
+    this.answering.delete(id);
+    if (!is_refused) this.set_card(id);
+    else if (closed) this.close_card(closed);
+    return is_refused;
   }
   @action remove_file(file: DraftFile) {
     this.files = this.files.filter(other => other !== file);

@@ -4,7 +4,6 @@ import { StyleSheet, Text, View } from 'react-native';
 import { is_pending } from '../../../core/agents/entries';
 import { useTranslate } from '../../hooks/translate';
 import { Button, spacing, typography, useTokens } from '../../ui';
-import { was_refused } from '../delivery';
 import { Markdown } from '../markdown';
 import { AnswerInput } from './answer-input';
 import { Card, type CardTone, card_styles } from './card';
@@ -29,7 +28,7 @@ interface PlanApprovalChatEntryProps {
   status?: string | null;
   plan_id?: number | string | null;
   plan_mode_active?: boolean;
-  onApprove?: () => void;
+  onApprove?: () => unknown;
   onReject?: (reason: string) => unknown;
   onRequestChanges?: (feedback: string) => unknown;
   /** Moves the focus to the composer, where the user can describe changes. Else the card has a field. */
@@ -56,7 +55,8 @@ export const PlanApprovalChatEntry = observer(
   }: PlanApprovalChatEntryProps) => {
     const translate = useTranslate();
     const { colors } = useTokens();
-    const [{ text }, set_draft] = useCardDraft(id);
+    const { draft, set_draft, send } = useCardDraft(id);
+    const { text } = draft;
     const [open, set_open] = useState(!!text);
     const has_plan = !!plan_id;
     const can_open = has_plan && !!onOpenPlan;
@@ -70,10 +70,8 @@ export const PlanApprovalChatEntry = observer(
 
     async function secondaryConfirm() {
       const words = text.trim();
-      const sending = has_plan ? onRequestChanges?.(words) : onReject?.(words);
       set_open(false);
-      if (await was_refused(sending)) set_open(!!words);
-      else set_draft();
+      if (await send(has_plan ? onRequestChanges?.(words) : onReject?.(words))) set_open(!!words);
     }
 
     const button = (title: string, variant: string, onPress?: () => void) => (
@@ -95,7 +93,7 @@ export const PlanApprovalChatEntry = observer(
         {pending ? (
           <View style={card_styles.actions}>
             {open_plan}
-            {button('Approve', 'transparent_border', onApprove)}
+            {button('Approve', 'transparent_border', () => void send(onApprove?.()))}
             {build}
             {has_plan
               ? button('Request changes', 'transparent_border', ask)

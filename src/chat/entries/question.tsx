@@ -11,7 +11,6 @@ import {
 } from '../../../core/agents/question-steps';
 import { useTranslate } from '../../hooks/translate';
 import { Button, radii, spacing, typography, useTokens } from '../../ui';
-import { was_refused } from '../delivery';
 import { PlainText } from '../long-text';
 import { AnswerInput } from './answer-input';
 import { Card, card_styles } from './card';
@@ -50,7 +49,7 @@ export const HITLQuestionChatEntry = observer(
   }: HITLQuestionChatEntryProps) => {
     const translate = useTranslate();
     const { colors } = useTokens();
-    const [draft, set_draft] = useCardDraft(id);
+    const { draft, set_draft, send } = useCardDraft(id);
     const { text, place = 0, answers = none } = draft;
     const steps = useMemo(
       () => resolveHitlQuestionSteps(question, questions, options, allow_text),
@@ -66,11 +65,6 @@ export const HITLQuestionChatEntry = observer(
       : own_options?.length
         ? own_options
         : options;
-
-    /** Keeps the typed answer until the server has accepted it. */
-    async function send(sending: unknown) {
-      if (!(await was_refused(sending))) set_draft();
-    }
 
     function answer(given: StepAnswer) {
       const all = steps.map((_, at) => (at === place ? given : answers[at]));
