@@ -1,4 +1,5 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
+import { is_step_answered } from '../records/workflow/human-input';
 import type { Connection } from '../session/connection/connection';
 import { is_object } from '../session/requests/answers';
 import { Failure } from '../session/requests/failures';
@@ -41,6 +42,31 @@ const read_list = ({ notifications }: NotificationListAnswer) =>
 export async function ask_notifications(connection: Connection, is_read: boolean, limit = 20) {
   const answer = await ask(connection, '/notifications', { limit, offset: 0, is_read }, is_list);
   return answer instanceof Failure ? answer : { ...answer, notifications: read_list(answer) };
+}
+
+/**
+ * Finds the unread notifications that ask for an answered step. A step that was closed without an answer asks again with a
+ * new token and a new notification, so the former ones of its record count, too. Steps that are still open stay unread.
+ */
+async function find_asking(
+  connection: Connection,
+  token: string,
+  unread: readonly ServerNotification[],
+): Promise<ServerNotification[]> {
+  const asks = (each: ServerNotification) => step_of(each)?.token === token;
+  let answered = unread.find(asks);
+  if (!answered) {
+    // The user has opened it from its notification.
+    const read = await ask_notifications(connection, true, 100);
+    answered = read instanceof Failure ? undefined : read.notifications.find(asks);
+  }
+  const place = answered && step_of(answered)?.place;
+  const is_over = async (each: ServerNotification) => {
+    const step = step_of(each);
+    if (!step || step.place !== place) return [];
+    return step.token === token || (await is_step_answered(connection, step.token)) ? [each] : [];
+  };
+  return (await Promise.all(unread.map(is_over))).flat();
 }
 
 /** The client's copy of the user's inbox on the server. */
@@ -146,22 +172,26 @@ export class NotificationStore {
   }
 
   /** Marks the notifications about a chat room as read, once the user has read its messages there. */
-  markRoomAsRead(room: string): Promise<void> {
-    return this.mark_about(each => room_of(each) === room);
+  async markRoomAsRead(room: string): Promise<void> {
+    if (this.unread_count)
+      await this.mark_those(async unread => unread.filter(each => room_of(each) === room));
   }
   /**
-   * Marks the notifications that ask for a workflow step as read, once the user has answered it. Those for steps that are
-   * gone stay: a colleague may have closed the form without an answer, and the record still waits.
+   * Marks the notifications that ask for a workflow step as read, once the user has answered it. They can be too new for
+   * the known count.
    */
   markStepAsRead(token: string): Promise<void> {
-    return this.mark_about(each => step_of(each) === token);
+    return this.mark_those((unread, connection) => find_asking(connection, token, unread));
   }
-  private async mark_about(is_meant: (notification: ServerNotification) => boolean): Promise<void> {
-    if (!this.connection?.token || !this.unread_count) return;
-    const { generation } = this;
-    const answer = await ask_notifications(this.connection, false, 100);
-    if (generation !== this.generation || answer instanceof Failure) return;
-    await Promise.all(answer.notifications.filter(is_meant).map(each => this.take_as_read(each)));
+  private async mark_those(
+    find: (unread: ServerNotification[], connection: Connection) => Promise<ServerNotification[]>,
+  ): Promise<void> {
+    const { connection, generation } = this;
+    if (!connection?.token) return;
+    const answer = await ask_notifications(connection, false, 100);
+    if (answer instanceof Failure) return;
+    const found = await find(answer.notifications, connection);
+    if (generation === this.generation) await Promise.all(found.map(each => this.take_as_read(each)));
   }
 
   private async take_as_read(notification: ServerNotification): Promise<void> {

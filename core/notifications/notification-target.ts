@@ -30,10 +30,13 @@ export function room_of({ reference, metadata }: Pick<ServerNotification, 'refer
   return metadata?.chat_session_uuid || reference.split(':').at(-1);
 }
 
-/** The token of the workflow step that a notification asks the user to answer. */
-export function step_of({ metadata }: Pick<ServerNotification, 'metadata'>): string | undefined {
-  const [, query] = String(metadata?.link || metadata?.url || '').split('?');
-  return new URLSearchParams(query).get('_hi') || undefined;
+/** The token of the workflow step that a notification asks the user to answer, and the address of its record. */
+export function step_of({ metadata }: Pick<ServerNotification, 'metadata'>) {
+  const [path, query] = String(metadata?.link || metadata?.url || '').split('?');
+  const filters = new URLSearchParams(query);
+  const token = filters.get('_hi');
+  filters.delete('_hi');
+  return token ? { token, place: `${path}?${filters}` } : undefined;
 }
 
 /** Where a notification leads, or null when it leads nowhere. */

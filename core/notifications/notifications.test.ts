@@ -63,19 +63,24 @@ test('reading the messages of a room marks its notifications as read', async () 
   expect(server.asked.slice(1)).toEqual(['POST /notifications/1/read', 'POST /notifications/2/read']);
 });
 
-test('a notification that asks for a workflow step is read once the user has answered it, not when it is gone', async () => {
-  const { connection, server } = inbox([1, 2, 3]);
-  const asks = (token: string) => ({ link: `/Sale?id==;1&_hi=${token}` });
-  server.unread[0]!.metadata = asks('closed');
-  server.unread[1]!.metadata = asks('open');
+test.each([
+  ['unread', [3, 4, 5]],
+  ['read', [2, 3, 4, 5]],
+])('after the answer to a step whose notification is %s, no former one asks for it', async (state, left) => {
+  const { connection, server } = inbox([1, 2, 3, 4, 5]);
+  const asks = (sale: number, token: string) => ({ link: `/Sale?id==;${sale}&_hi=${token}` });
+  const metadata = [asks(1, 'closed'), asks(1, 'answered'), asks(1, 'open'), asks(2, 'closed')];
+  for (const [index, each] of metadata.entries()) server.unread[index]!.metadata = each;
+  if (state === 'read') {
+    server.read.push(server.unread[1]!);
+    server.unread[1] = notification(2);
+  }
   const store = new NotificationStore(connection);
-  store.setUnreadCountPayload({ count: 3 });
+  store.setUnreadCountPayload({ count: 5 });
   store.setPanelOpen(true);
   await store.refreshUnread();
-  await vi.advanceTimersByTimeAsync(1000);
-  expect(ids(store.unread_notifications)).toEqual([1, 2, 3]);
-  await store.markStepAsRead('open');
-  expect([ids(store.unread_notifications), store.unread_count]).toEqual([[1, 3], 2]);
+  await store.markStepAsRead('answered');
+  expect([ids(store.unread_notifications), store.unread_count]).toEqual([left, left.length]);
 });
 
 test('moves read notifications to the read list, once that is loaded', async () => {
