@@ -264,13 +264,15 @@ async function keep_read(
   if (!model || !Array.isArray(res)) return;
   const view = args!.view_id;
   const rows = res.filter(is_row).filter(row => !row._childs_domain);
+  const read_missing = () => in_background(model.seen.read_missing(args!, rows, asked_at));
   if (same_id(view, model.master_view)) {
     await model.bulk_write(rows, asked_at);
-    return;
+    return read_missing();
   }
   const differing = await model.seen.differing(rows, view, asked_at);
   // A form may show more of a record than that list.
   const is_opened = res.length === 1 && searched_id(args!) !== undefined;
   if (is_opened && store.connection.offlineAvailable(view!)) await model.bulk_write(rows, asked_at);
   in_background(model.seen.read_again(differing, view));
+  read_missing();
 }

@@ -256,11 +256,8 @@ export class Model {
     });
   }
 
-  /**
-   * Answers a request for rows, with all arguments that filter, order, group or page them. A new record that the server has
-   * stored, too, is only given once.
-   */
-  async get_data(args: OfflineArgs): Promise<number | { [name: string]: unknown }[]> {
+  /** The conditions of a request. Its own search comes first. */
+  private async selectors_of(args: OfflineArgs): Promise<Selector[]> {
     const context = args._view_context ?? {};
     const domains = [
       await this.eval_data_domain(args),
@@ -270,10 +267,23 @@ export class Model {
       read_domain(context.board_widget_domain),
     ];
     const view_id = args.view_id || undefined;
-    const selectors = await Promise.all(domains.map(domain => this.domain_to_selector(domain, view_id)));
-    const { docs } = await this.search({ search_selector: all_of(selectors) });
-    const found = with_text(docs.filter(is_row), args.search_text);
-    const rows = await without_twins(this.pool.db, this.name, found);
+    return Promise.all(domains.map(domain => this.domain_to_selector(domain, view_id)));
+  }
+  /** The records that a request finds on the device, whatever page it asks for. */
+  async found_by(args: OfflineArgs, selectors?: Selector[]): Promise<readonly StoredRow[]> {
+    const all = selectors ?? (await this.selectors_of(args));
+    const { docs } = await this.search({ search_selector: all_of(all) });
+    return with_text(docs.filter(is_row), args.search_text);
+  }
+
+  /**
+   * Answers a request for rows, with all arguments that filter, order, group or page them. A new record that the server has
+   * stored, too, is only given once.
+   */
+  async get_data(args: OfflineArgs): Promise<number | { [name: string]: unknown }[]> {
+    const view_id = args.view_id || undefined;
+    const selectors = await this.selectors_of(args);
+    const rows = await without_twins(this.pool.db, this.name, await this.found_by(args, selectors));
     if (args.count) return rows.length;
     const names = Array.isArray(args.group_by) ? args.group_by : [];
     if (names.length) await this.check_searchable(names, [...(await this.all()).copies.values()]);

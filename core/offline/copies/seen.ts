@@ -2,6 +2,7 @@ import type { RecordId, StoredRow } from '../../records/types';
 import type { ViewId } from '../../screens/types';
 import { is_object } from '../../session/requests/answers';
 import { ids_at_once, portions_of } from '../../session/requests/portions';
+import type { OfflineArgs } from '../../session/services';
 import type { RecordCopy } from '../documents';
 import type { Model } from './models';
 import { same } from './selectors';
@@ -21,6 +22,8 @@ export class SeenRows {
   private readonly outdated = new Set<RecordId>();
   /** Rows that differ even from a copy that was just read, because their view writes a value in its own way. */
   private readonly odd = new Map<string, string>();
+  /** The revisions of copies that a search still finds only on the device after they were read again. */
+  private readonly found_here = new Map<RecordId, unknown>();
 
   constructor(private readonly model: Model) {}
 
@@ -53,6 +56,28 @@ export class SeenRows {
     await this.read_outdated();
     for (const row of await this.differing(rows, view, this.model.pool.writes))
       this.odd.set(`${view}:${row.id}`, JSON.stringify(row));
+  }
+
+  /**
+   * Reads the records again that a search finds on the device, but that the server's answer lacks. A colleague may have
+   * cancelled or deleted them. An answer with a part of a list tells nothing about the others.
+   */
+  async read_missing(args: OfflineArgs, rows: readonly StoredRow[], asked_at: number): Promise<void> {
+    const { limit, offset, group_by, search_text } = args;
+    if (offset || (limit && rows.length >= limit) || group_by?.length || search_text) return;
+    const { model, outdated, found_here } = this;
+    const given = new Set(rows.map(({ id }) => id));
+    const may_be_gone = ({ id, _rev }: StoredRow) =>
+      id > 0 &&
+      !given.has(id) &&
+      found_here.get(id) !== _rev &&
+      !model.is_newer(model.get_record_id(id), asked_at);
+    // Some searches only work on the server.
+    const missing = (await model.found_by(args).catch(() => [])).filter(may_be_gone);
+    if (!missing.length || missing.length > ids_at_once) return;
+    for (const { id } of missing) outdated.add(id);
+    await this.read_outdated();
+    for (const { id, _rev } of missing) found_here.set(id, _rev);
   }
 
   async read_outdated(): Promise<void> {
