@@ -319,6 +319,7 @@ export class Database {
     complete_open_forms(this.connection.main_screen_group);
     in_background(this.getDoneTransactions());
     in_background(this.renewal.renew());
+    in_background(this.renewal.renew_shown());
   }
 
   /** Loads the descriptions first. Then it synchronises until the session ends. */

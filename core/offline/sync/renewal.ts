@@ -1,4 +1,8 @@
+import { made_once } from '../../expr/common/made-once';
+import type { RecordId } from '../../records/types';
+import { is_in_sight, screens_of, with_opened } from '../../session/open-screens/in-sight';
 import { in_background } from '../../session/requests/background';
+import { ids_at_once } from '../../session/requests/portions';
 import { Retry } from '../../session/requests/retry';
 import type { Database } from '../database';
 
@@ -26,6 +30,21 @@ export class Renewal {
       if (!this.is_over) this.again.later(() => in_background(this.renew()));
       throw error;
     }
+  }
+  /**
+   * Reads the copies again of the records in sight, which the user may need without a network at any moment. A colleague may
+   * have changed them since the last load. The screens themselves stay as they are.
+   */
+  async renew_shown(): Promise<void> {
+    const { connection, pool } = this.store;
+    if (connection.offline_mode) return;
+    const ids = new Map<string, Set<RecordId>>();
+    for (const screen of screens_of(connection.main_screen_group).flatMap(with_opened).filter(is_in_sight)) {
+      const known = made_once(ids, screen.model, () => new Set());
+      for (const { id } of screen.loaded_records) if (id > 0) known.add(id);
+    }
+    for (const [model, shown] of ids)
+      if (shown.size && shown.size <= ids_at_once) await pool.models[model]?.getUpdatedRecords([...shown]);
   }
   stop() {
     this.is_over = true;
