@@ -44,6 +44,36 @@ journey('"Saved" covers neither the record nor what the user presses next', asyn
   expect(takes_taps).toBe(false);
 });
 
+journey(
+  'a corrected value takes its errors away, also if saves show no message',
+  async ({ page, server }) => {
+    const { designs, faults } = server.world;
+    designs.edit(21).actions.find(({ name }) => name === 'save')!.show_success_message = false;
+    await sign_in(page, server.url);
+    await open_sale(page, 'S-0002');
+    await field(page, 'Comment').fill('Now');
+    const errors = ['The name is too short', 'The note is too long'];
+    const alerts = errors.map(error => page.getByRole('alert', { name: new RegExp(error) }));
+    for (const [place, alert] of alerts.entries()) {
+      faults.add({ path: '/data/save', error: errors[place], times: 1 });
+      await button(page, 'Save').click();
+      await alert.waitFor();
+    }
+    await field(page, 'Comment').fill('Later');
+    await button(page, 'Save').click();
+    for (const alert of alerts) await expect.poll(() => alert.count(), { timeout: 3000 }).toBe(0);
+  },
+);
+
+journey('printing a changed record shows one message', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_sale(page, 'S-0002');
+  await field(page, 'Comment').fill('On paper');
+  await button(page, 'Print').click();
+  await page.getByText('S-0002: Printed').waitFor();
+  expect(await page.getByText('Saved', { exact: true }).count()).toBe(0);
+});
+
 journey('the same error shows again after its notice was dismissed', async ({ page, server }) => {
   await connect(page, server.url);
   const refusal = page.getByRole('alert');

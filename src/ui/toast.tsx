@@ -21,6 +21,8 @@ interface ToastOptions {
 interface Toast extends ToastOptions {
   id: number;
   shown: number;
+  /** One for each message that it shows. It disappears with the last one. */
+  holds: Set<object>;
   /** The layer of the dialog that was open when the toast appeared, if that dialog shows a `Screen`. */
   dialog?: Layer;
 }
@@ -43,15 +45,34 @@ const layers = observable.array<Layer>([], { deep: false });
 export const is_covered = () => layers.length > 1;
 let last_id = 0;
 
+/** Keeps the toast for this time, or until the caller lets go of it by the function that this returns. */
+function hold({ holds }: Toast, duration: number): () => void {
+  const own = {};
+  holds.add(own);
+  const let_go = () => {
+    holds.delete(own);
+    if (!holds.size) remove(toasts.filter(toast => toast.holds === holds));
+  };
+  if (duration < Number.POSITIVE_INFINITY) setTimeout(let_go, duration);
+  return let_go;
+}
+
 /** Shows a toast. Returns functions that change its text and that hide it. */
 export function show_toast({ type, text, duration = durations[type], action }: ToastOptions) {
   const dialog = layers.findLast(({ of_screen }) => of_screen);
   const toast: Toast = observable(
-    { type, text, duration, action, id: ++last_id, shown: performance.now(), dialog },
-    { dialog: false, action: false },
+    {
+      type,
+      text,
+      duration,
+      action,
+      id: ++last_id,
+      shown: performance.now(),
+      dialog,
+      holds: new Set<object>(),
+    },
+    { dialog: false, action: false, holds: false },
   );
-  const end = () => remove([toast]);
-  let hide = end;
   runInAction(() => {
     const last = toasts.at(-1);
     // The refusal of an action and the advice to it arrive as two errors within a moment. Show them in one toast.
@@ -63,8 +84,7 @@ export function show_toast({ type, text, duration = durations[type], action }: T
       if (others.length) {
         toast.text = [...others, words].join('\n');
         toast.duration = last.duration! + duration;
-        // The toast now holds the text of an earlier caller, too, so this caller can't hide it.
-        hide = () => {};
+        toast.holds = last.holds;
       }
     }
     // A success shows that the user has dealt with earlier errors.
@@ -73,7 +93,7 @@ export function show_toast({ type, text, duration = durations[type], action }: T
     if (toasts.length > most_shown) toasts.shift();
   });
   announce(text);
-  if (duration < Number.POSITIVE_INFINITY) setTimeout(end, toast.duration);
+  const hide = hold(toast, toast.duration!);
   const say = (words: string) =>
     runInAction(() => {
       toast.text = words;
@@ -90,7 +110,14 @@ function announce(text: string) {
   AccessibilityInfo.announceForAccessibilityWithOptions(split_sign(text).words, { queue: true });
 }
 
-export const is_toast_shown = (words: string): boolean => toasts.some(({ text }) => text.includes(words));
+const toast_with = (words: string) => toasts.find(({ text }) => text.includes(words));
+export const is_toast_shown = (words: string): boolean => !!toast_with(words);
+
+/** Like `show_toast`, for words that a toast shows already. Undefined if there is none. */
+export function keep_toast(words: string, duration: number): (() => void) | undefined {
+  const toast = toast_with(words);
+  return toast && hold(toast, duration);
+}
 
 function remove(old: readonly Toast[]) {
   runInAction(() => {

@@ -640,6 +640,14 @@ test('a closed record can be printed and sent, and its methods run, without a sa
   expect(messages()).toEqual(expect.arrayContaining(['Printed', 'Sent to the customer']));
 });
 
+test('an action that saves first shows its own message alone', async () => {
+  const form = await open_sale(a_draft().id);
+  form.set_file_handler(() => true);
+  type(form, 'comment', 'On paper');
+  expect(await named(form, 'print').execute()).toBeTruthy();
+  expect([stored(active(form).id).comment, messages()]).toEqual(['On paper', ['Printed']]);
+});
+
 test('a record that a colleague has closed shows that after a refused save, and keeps what was typed', async () => {
   const { id } = a_draft();
   const form = await open_sale(id);

@@ -223,8 +223,8 @@ export class Action {
   }
 
   /** Waits for the whole run. `execute` ends as soon as the action asks for a confirmation. */
-  execute_and_wait(records: readonly Record[]): Promise<unknown> {
-    return execute(this, { ...plain_run, records, waits: true });
+  execute_and_wait(records: readonly Record[], is_quiet = false): Promise<unknown> {
+    return execute(this, { ...plain_run, records, waits: true, is_quiet });
   }
 
   /** Whether the action is running on the records that a press would take, so that its button can show it. */

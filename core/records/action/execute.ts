@@ -9,7 +9,7 @@ import { ask_person } from '../../session/notices/questions';
 import type { DialogNotification } from '../../session/notices/snacks';
 import { is_object, succeeded, Unreachable } from '../../session/requests/answers';
 import { in_background } from '../../session/requests/background';
-import { tell_failure, told_unreachable } from '../../session/requests/failures';
+import { tell_failure } from '../../session/requests/failures';
 import { is_session_over } from '../../session/session-owner';
 import { own } from '../by-name';
 import { in_steps, type Step } from '../in-steps';
@@ -27,6 +27,7 @@ import { asked_step } from '../workflow/human-input';
 import { see_at_press } from '../workflow/seen';
 import type { Action } from './action';
 import { subject_of } from './change-data';
+import { watch_errors } from './errors-told';
 import { export_range } from './files';
 import * as steps from './steps';
 
@@ -58,6 +59,8 @@ export interface ExecuteArguments {
   owner?: Screen;
   /** The caller has more to do afterwards, so if the action asks for a confirmation, the run waits for it. */
   waits?: true;
+  /** The caller tells the user itself when all is done. */
+  is_quiet?: boolean;
 }
 
 /** Arguments for a run that needs only its records. */
@@ -233,7 +236,7 @@ export function execute(action: Action, asked: ExecuteArguments): Promise<unknow
     return run_action(action, given, records, () => {});
   const what = what_is_done(action, given.bypass_override, given.extra);
   return from_press_on(records, () => {
-    const errors = told_unreachable(action.screen.connection);
+    const note_end = watch_errors(action.screen.connection, records);
     const running = one_run(
       action.screen,
       what,
@@ -248,8 +251,6 @@ export function execute(action: Action, asked: ExecuteArguments): Promise<unknow
       },
       how_it_saves(action, given),
     );
-    // A message from before would look as if this work had failed, too.
-    const note_end = (result: unknown) => succeeded(result) && errors.forEach(snack => void snack.remove());
     running.then(note_end, () => {});
     return running;
   });
@@ -418,10 +419,10 @@ const find_stored_rows: ActionStep = run => {
 const worked_on = (result: unknown, records: readonly Record[]) =>
   latest_records(Array.isArray(result) && result[0] instanceof Record ? result : records);
 
-const tell_success: ActionStep = ({ action, result, records }) => {
+const tell_success: ActionStep = ({ action, given, result, records }) => {
   // The user goes on to another record only when a save is done, so "Saved" needs no name.
   const named = action.type === 'create_update' ? [] : worked_on(result, records);
-  if (action.show_success_message) action.showSuccessMessage(named);
+  if (action.show_success_message && !given.is_quiet) action.showSuccessMessage(named);
   return true;
 };
 

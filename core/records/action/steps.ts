@@ -65,22 +65,28 @@ export async function run_frontend_script(action: Action, records: readonly Reco
 
 /**
  * Saves the records before another action runs, or before the user leaves. Some save actions take only one record at
- * a time.
+ * a time. `is_quiet` leaves out "Saved", because the other action has a message of its own.
  */
-export async function save_with_screen(screen: Screen, given: readonly Record[]): Promise<unknown> {
+export async function save_with_screen(
+  screen: Screen,
+  given: readonly Record[],
+  is_quiet = false,
+): Promise<unknown> {
   const save = screen.default_save_action;
   const records = given.filter(record => !is_closed(record));
   if (save && given.length && !records.length) return given;
-  if (!save || save.multiple_records || records.length < 2) return save?.execute_and_wait(records);
+  if (!save || save.multiple_records || records.length < 2) return save?.execute_and_wait(records, is_quiet);
   const unsaved = records.filter(record => !saved_somewhere(record.id) || is_record_dirty(record));
-  return save_in_turn(screen, unsaved, async record => succeeded(await save.execute_and_wait([record])));
+  return save_in_turn(screen, unsaved, async record =>
+    succeeded(await save.execute_and_wait([record], is_quiet)),
+  );
 }
 
 /** Saves the parent first, then gives the rows the values that they take from it, such as its new id. */
 export async function save_parent_record(action: Action, records: readonly Record[]): Promise<unknown> {
   const { parent, parent_record } = action.screen;
   if (!parent || !parent_record || !parent.default_save_action) return false;
-  const saved = await save_with_screen(parent, [parent_record]);
+  const saved = await save_with_screen(parent, [parent_record], action.show_success_message);
   if (!succeeded(saved)) return false;
   const [saved_parent] = Array.isArray(saved) ? saved : [latest_record(parent_record)];
   for (const record of records) record.set_values(record.get_parent_defaults(saved_parent));
@@ -92,7 +98,9 @@ export async function run_pre_action(action: Action, records: readonly Record[])
   if (!validate_records(records)) return false;
   // The save action may have this option itself, and would call itself without end.
   if (pre_action === 'save')
-    return action === screen.default_save_action || save_with_screen(screen, records);
+    return (
+      action === screen.default_save_action || save_with_screen(screen, records, action.show_success_message)
+    );
   if (pre_action === 'save_parent') return save_parent_record(action, records);
 }
 

@@ -399,6 +399,24 @@ test('a save without a connection keeps what was typed and reports the failure u
   expect(messages()).toEqual([expect.stringMatching(/may have done this/), 'Saved']);
 });
 
+test('a refusal disappears when the same record is saved, also without a message', async () => {
+  delete server.world.designs.edit(sale_form).actions.find(({ name }) => name === 'save')!
+    .show_success_message;
+  const { faults } = server.world;
+  const customer = await open_view(connection, 11, { current_search: [['id', '=', 1]] });
+  const forms = [await open_sale(a_draft().id), customer];
+  const save = (form: Screen) => form.default_save_action!.execute([active(form)]);
+  for (const [place, form] of forms.entries()) {
+    type(form, place ? 'notes' : 'comment', 'Wrong');
+    faults.add({ path: '/data/save', error: `Refusal ${place}`, times: 1 });
+    expect(await save(form)).toBe(false);
+  }
+  expect(messages()).toEqual(['Refusal 0', 'Refusal 1']);
+  type(forms[0]!, 'comment', 'Right');
+  expect(await save(forms[0]!)).toBeTruthy();
+  expect(messages()).toEqual(['Refusal 1']);
+});
+
 test.each([
   ['had not created it', 'before', '', 1],
   ['had created it', 'after', "Yes, that's it", 1],

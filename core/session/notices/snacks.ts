@@ -123,6 +123,7 @@ export class SnackNotification {
     this.started_at = uptime();
     this.timer = setTimeout(() => {
       this.timer = null;
+      this.remaining = 0;
       this.remove();
     }, this.remaining);
   }

@@ -2,7 +2,7 @@ import { reaction } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useEffect } from 'react';
 import type { SnackLevel, SnackProps } from '../../../core';
-import { is_toast_shown, show_toast, type ToastType } from '../../ui';
+import { keep_toast, show_toast, type ToastType } from '../../ui';
 
 const looks: { [name in SnackLevel]: [type: ToastType, prefix: string] } = {
   success: ['success', '✅ '],
@@ -23,11 +23,17 @@ export const SnackBarNative = observer(({ snack }: SnackProps) => {
   const { restart_key } = snack;
   useEffect(() => (snack.persistant ? show_progress(snack) : undefined), [snack]);
   useEffect(() => {
-    if (snack.persistant || (restart_key && is_toast_shown(snack.text))) return;
+    const { text, timeout: duration } = snack;
+    if (!duration) return;
     const [type, prefix] = looks[snack.level] ?? ['info', ''];
-    const { text, timeout } = snack;
     const action = snack.action ? { label: snack.action.label, run: () => snack.runAction() } : undefined;
-    return show_toast({ type, text: prefix + text, duration: timeout || undefined, action }).hide;
+    const hide =
+      (restart_key && keep_toast(text, duration)) ||
+      show_toast({ type, text: prefix + text, duration, action }).hide;
+    // After its time, the toast disappears by itself. It takes longer if it shows two errors.
+    return () => {
+      if (snack.remaining) hide();
+    };
   }, [snack, restart_key]);
   return null;
 });

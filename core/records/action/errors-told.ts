@@ -1,0 +1,28 @@
+import type { Connection } from '../../session/connection/connection';
+import type { SnackNotification } from '../../session/notices/snacks';
+import { succeeded } from '../../session/requests/answers';
+import { told_unreachable } from '../../session/requests/failures';
+import type { Record } from '../record/record';
+import { is_same_record } from '../same-record';
+
+/** The errors that the user has seen, with the records on which an action had failed. */
+const failed_on = new WeakMap<SnackNotification, readonly Record[]>();
+
+/**
+ * Call this at a press, and the result when the work has ended. If it succeeded, earlier errors about the records
+ * disappear: the user would think that the corrected values were refused, too.
+ */
+export function watch_errors(connection: Connection, records: readonly Record[]) {
+  const { notifications } = connection;
+  const before = [...notifications.snack_queue];
+  const unreachable = told_unreachable(connection);
+  const is_outdated = (error: SnackNotification) =>
+    unreachable.includes(error) ||
+    failed_on.get(error)?.some(one => records.some(other => is_same_record(one, other)));
+  return (result: unknown) => {
+    if (succeeded(result)) for (const error of before.filter(is_outdated)) error.remove();
+    else
+      for (const snack of notifications.snack_queue)
+        if (snack.level === 'error' && !before.includes(snack)) failed_on.set(snack, records);
+  };
+}
