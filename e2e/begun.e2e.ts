@@ -120,7 +120,7 @@ journey('a begun sale is there again after a restart of the app', async ({ page,
   const is_kept = () => page.evaluate(() => JSON.stringify(localStorage).includes('Sale: Castro Tools'));
   await expect.poll(is_kept).toBe(true);
   await page.reload();
-  await page.getByText('Begun and not saved yet: Sale: Castro Tools').click();
+  await page.getByText('Not saved yet: Sale: Castro Tools').click();
   await see_customer(page, 'Castro Tools');
   await look_up(page, 'S-0003');
   await press_new(page);

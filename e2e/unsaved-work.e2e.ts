@@ -312,6 +312,37 @@ journey('the back key leaves a form just as its arrow does', async ({ page, serv
   await page.getByRole('heading', { name: 'Today', exact: true }).waitFor();
 });
 
+journey(
+  'who leaves a form by the menu learns what is not saved, and gets back to it',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_sale(page, 'S-0002');
+    await field(page, 'Comment').fill('Ring twice');
+    await open_route(page, 'Parties');
+    const message = page.getByRole('status', { name: /Not saved yet: Sale: S-0002/ });
+    await message.click();
+    await expect.poll(() => field(page, 'Comment').filter({ visible: true }).inputValue()).toBe('Ring twice');
+    expect(await page.getByRole('dialog').count()).toBe(0);
+
+    // Coming back in another way takes the message back.
+    await open_route(page, 'Parties');
+    await message.waitFor();
+    await page.goBack();
+    await expect.poll(() => message.count()).toBe(0);
+
+    // A save that is still running is no reason to warn.
+    const save = server.world.faults.hold('/data/save');
+    await button(page, 'Save').click();
+    await save.ready;
+    await open_route(page, 'Parties');
+    await page.getByText('48 Results').waitFor();
+    expect(await message.count()).toBe(0);
+    save.release();
+    await page.getByText('Saved', { exact: true }).waitFor();
+    expect(await message.count()).toBe(0);
+  },
+);
+
 journey('a record that failed to load is not shown as a new, empty one', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');

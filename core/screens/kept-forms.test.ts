@@ -341,7 +341,7 @@ test('a form whose changes were saved in another tab is not offered again', asyn
   set(party, 'phone', '555');
   await end(other);
   expect(await reopen(other)).toBeUndefined();
-  expect(snack_texts(await start(store)).join()).toBe('Begun and not saved yet: Party: 555');
+  expect(snack_texts(await start(store)).join()).toBe('Not saved yet: Party: 555');
 });
 
 test('a price typed after the product stays when the kept line asks the server again', async () => {
@@ -916,7 +916,7 @@ test('what was typed into a form without records is there again', async () => {
   set(await open_view(before, 25), 'reason', 'Six rooms');
   await end(before);
   const after = await start(store);
-  expect(snack_texts(after).join()).toContain('not saved yet: Cancel sale');
+  expect(snack_texts(after).join()).toContain('Not saved yet: Cancel sale');
   expect(shown((await reopen(after, 0, 25)) as Screen).get_value('reason')).toBe('Six rooms');
 });
 

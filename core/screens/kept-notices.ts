@@ -5,14 +5,16 @@ import type { Connection } from '../session/connection/connection';
 import { translated } from '../session/language/translated';
 import { address_of } from '../session/navigation/screen-names';
 import { ask_person } from '../session/notices/questions';
+import type { SnackNotification } from '../session/notices/snacks';
 import { is_kept } from '../session/open-screens/in-sight';
 import { is_session_over } from '../session/session-owner';
+import { names_of, unsaved_in } from '../session/unsaved-work';
 import { ask_about_begun, is_begun } from './begun';
 import type { FormCopy, Missed } from './form-copy';
 import type { KeptForms, Left } from './kept-forms';
 import type { Screen } from './screen/screen';
 
-// What users are told about forms that they left unsaved before the app ended.
+// What users are told about forms that they left unsaved, in the app or before it ended.
 
 /** Called at the start of the app. The message leads to the forms when it is pressed. */
 export async function tell_begun(forms: KeptForms) {
@@ -31,10 +33,33 @@ export async function tell_begun(forms: KeptForms) {
     }
   }
   if (!begun.length || is_session_over(forms)) return;
-  const names = [...new Set(begun.map(({ name }) => name))].join('; ');
-  const message = translated(locale, 'Begun and not saved yet: {names}', { names });
-  const action = { label: translated(locale, 'Open'), callback: () => lead_to(connection, begun) };
-  notifications.addSnack({ message, level: 'info', action });
+  const names = [...new Set(begun.map(({ name }) => name))];
+  tell_unsaved(connection, names, () => lead_to(connection, begun));
+}
+
+function tell_unsaved({ locale, notifications }: Connection, names: readonly string[], open: () => unknown) {
+  const message = translated(locale, 'Not saved yet: {names}', { names: names.join('; ') });
+  const action = { label: translated(locale, 'Open'), callback: open };
+  return notifications.addSnack({ message, level: 'info', action });
+}
+
+/**
+ * Called when the user goes to another view. If a save is under way, only its end tells whether something is left unsaved.
+ * Returns a function that takes the message back. Call it when the user returns.
+ */
+export function tell_left(screen: Screen, go_back: () => unknown): () => void {
+  let told: SnackNotification | undefined;
+  const stop = when(
+    () => !unsaved_in(screen).some(({ processing }) => processing),
+    () => {
+      const names = names_of(unsaved_in(screen));
+      if (names.length && !is_session_over(screen)) told = tell_unsaved(screen.connection, names, go_back);
+    },
+  );
+  return () => {
+    stop();
+    told?.remove();
+  };
 }
 
 function lead_to(connection: Connection, begun: readonly Left[]) {

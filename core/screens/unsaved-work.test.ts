@@ -10,6 +10,7 @@ import { ScreenGroup } from '../session/open-screens/screen-group';
 import { ask_before_leaving, holds_unsaved, sign_out, unsaved_in } from '../session/unsaved-work';
 import type { UserContext } from '../session/user-context';
 import type { BoardScreen } from '../views/board/board';
+import { tell_left } from './kept-notices';
 import type { Screen } from './screen/screen';
 import { connection, open_view, server, until, with_server } from './testing';
 import type { MaybeSearch, ViewDefinition } from './types';
@@ -371,4 +372,33 @@ test('the question before signing out names the records, and then the one that w
   expect(sale!.comment).toBe('Typed');
   expect(messages()).toContain('Not saved: Party: 555');
   expect(connection.status).toBe(true);
+});
+
+test('who leaves a form learns what is not saved, and not before a running save has ended', async () => {
+  const [sale] = server.world.db.all('sale');
+  const form = await open_view(connection, 21, { current_search: [['id', '=', sale!.id]] });
+  const told = () => messages().filter(message => message.startsWith('Not saved yet'));
+  tell_left(form, () => {})();
+  expect(told()).toEqual([]);
+
+  form.get_field_by_name('comment')!.set_value('Typed', shown(form));
+  const back = vi.fn();
+  tell_left(form, back);
+  expect(told()).toEqual([`Not saved yet: Sale: ${sale!.number}`]);
+  connection.notifications.snack_queue[0]!.runAction();
+  expect(back).toHaveBeenCalledOnce();
+  connection.notifications.start_anew();
+
+  for (const error of ['Closed', undefined]) {
+    const save = server.world.faults.hold(error ? { path: '/data/save', error } : '/data/save');
+    const saving = form.default_save_action!.execute([shown(form)]);
+    await save.ready;
+    const take_back = tell_left(form, back);
+    expect(told()).toEqual([]);
+    save.release();
+    await saving;
+    expect(told()).toHaveLength(error ? 1 : 0);
+    take_back();
+    connection.notifications.start_anew();
+  }
 });

@@ -210,11 +210,11 @@ export function ways_on(screens: readonly Screen[], go_on: () => void, give_up?:
     go_on();
   };
   // Some changes can't be saved alone, such as the values for a step of a workflow.
-  return { are_saved: screens.every(can_save), save, discard, about: names_of(screens) };
+  return { are_saved: screens.every(can_save), save, discard, about: in_lines(names_of(screens)) };
 }
 
 /** Users may have left these screens long ago, and would discard what they don't remember. */
-function names_of(screens: readonly Screen[]): string {
+export function names_of(screens: readonly Screen[]): string[] {
   const names = screens.map(screen => {
     try {
       return screen.name_of_edits;
@@ -222,7 +222,7 @@ function names_of(screens: readonly Screen[]): string {
       return screen.view.title ?? '';
     }
   });
-  return in_lines([...new Set(names)].filter(Boolean));
+  return [...new Set(names)].filter(Boolean);
 }
 const in_lines = (names: readonly string[]) =>
   names.map(name => `<p><b>${escape_text(name)}</b></p>`).join('');

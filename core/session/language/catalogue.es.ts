@@ -260,7 +260,7 @@ export const spanish: { [english: string]: string } = {
   'Which one do you want to open?': '¿Cuál quiere abrir?',
   'These files were not kept on the device. Choose them again:\n{values}':
     'Estos archivos no se han conservado en el dispositivo. Elíjalos de nuevo:\n{values}',
-  'Begun and not saved yet: {names}': 'Empezado y aún sin guardar: {names}',
+  'Not saved yet: {names}': 'Sin guardar: {names}',
   'This has changed on the server since, so what you had typed was left out:\n{values}':
     'Esto ha cambiado después en el servidor, así que se omitió lo que había escrito:\n{values}',
   'Not saved: {name}': 'No se ha guardado: {name}',

@@ -5,6 +5,7 @@ import { AppContext, type SearchState, SessionContext, type ViewDefinition } fro
 import { made_once } from '../../../core/expr/common/made-once';
 import { new_uuid } from '../../../core/expr/common/uuid';
 import { ask_about_begun, begins_record, is_begun, put_aside, take_up } from '../../../core/screens/begun';
+import { tell_left } from '../../../core/screens/kept-notices';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { is_way_back } from '../../../core/screens/screen/search';
 import { view_at } from '../../../core/session/navigation/screen-names';
@@ -176,9 +177,12 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
       const current = shown.current;
       if (current && current.initialized) current.catch_up();
     };
+    let take_back = () => {};
+    const go_back = () => navigation.navigate(route.name, undefined, { merge: true });
     const stops = [
       on_return(() => navigation.isFocused() && catch_up()),
       navigation.addListener('focus', () => {
+        take_back();
         // `DrawerRoutes` opens this screen again after the next sign-in, so set it whenever the screen gets the focus.
         if (shown.current) group.active_screen = shown.current;
         if (searched.current) group.connection.recovery.read_now();
@@ -186,12 +190,13 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
       }),
       navigation.addListener('blur', () => {
         searched.current = false;
+        if (shown.current) take_back = tell_left(shown.current, go_back);
       }),
     ];
     return () => {
       for (const stop of stops) stop();
     };
-  }, [group, navigation]);
+  }, [group, navigation, route.name]);
 
   if (error) return <FailedView error={error} retry={retry} />;
   if (screen)
