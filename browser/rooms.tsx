@@ -1,5 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useState } from 'react';
+import { title_of } from '../core/agents/rooms/names';
 import { in_background, one_at_a_time } from '../core/session/requests/background';
 import { ChatRoomManager, type Screen, SessionContext } from '../core/web';
 import { Conversation } from './conversation';
@@ -49,7 +50,7 @@ export const Rooms = observer(({ open }: { open: string | null }) => {
             aria-current={room.uuid === active}
             onClick={() => manager.switch_session(room.uuid)}
           >
-            {room.name || room.record_link?.record_name || 'Conversation'}
+            {title_of(room)}
             {room.unread ? <b> · new</b> : null}
           </button>
         ))}

@@ -74,6 +74,7 @@ journey('a record shows that its chat has unread messages', async ({ page, serve
   await button(page, 'Chat, unread').click();
   const chat = page.getByRole('dialog', { name: 'Chat' });
   await chat.getByText('Who signs for this one?').waitFor();
+  await button(page, 'Rename conversation: S-0003').waitFor();
   await say(page, 'I do');
   await chat.getByText('I do', { exact: true }).waitFor();
   await button(page, 'Back').click();
@@ -113,11 +114,14 @@ journey('the user creates, fills, renames, archives and deletes a room', async (
   await button(page, 'Create').click();
   await page.getByText('No messages yet').waitFor();
 
-  await button(page, 'Manage participants').click();
+  // The room's name alone invites nobody.
+  await page.getByText('Nobody else is here yet').waitFor();
+  await button(page, 'Add').click();
   await field(page, 'Search people to add…').fill('lui');
   await button(page, 'Add Luis Ortega').click();
   await button(page, 'Save').click();
   await page.getByLabel('Ana Weller, Luis Ortega').waitFor();
+  expect(await page.getByText('Nobody else is here yet').count()).toBe(0);
   await button(page, 'Rename conversation: Fair').click();
   await field(page, 'Conversation name').fill('Spring fair');
   await button(page, 'Rename').click();
@@ -268,7 +272,7 @@ journey(
 
     // A draft stays with the new chat, also if the user looks at the other one.
     await field(page, 'Message').fill('About the');
-    await chat.getByRole('tab', { name: 'Chat', exact: true }).click();
+    await chat.getByRole('tab', { name: 'S-0003', exact: true }).click();
     await chat.getByText('Who signs for this one?').waitFor();
     expect(await field(page, 'Message').inputValue()).toBe('');
     await button(page, 'New chat').click();

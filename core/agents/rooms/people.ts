@@ -4,7 +4,7 @@ import { same_id } from '../../session/requests/answers';
 import { Failure } from '../../session/requests/failures';
 import { ask, or_empty } from '../../session/requests/reading';
 import { sound_rows } from '../../session/requests/rows';
-import type { ChatUser, ConversationEntry, MentionSuggestion } from '../types';
+import type { ChatRoomSession, ChatUser, ConversationEntry, MentionSuggestion } from '../types';
 
 const are_people = or_empty<ChatUser>(Array.isArray);
 
@@ -36,6 +36,10 @@ export const is_from_others = ({ role, author_name }: ConversationEntry, connect
 
 /** The id of the signed-in user. */
 export const own_id = (connection: Connection): unknown => me(connection).id;
+
+/** The participants of a room besides the signed-in user. Undefined if they are unknown. */
+export const others_in = ({ participants }: ChatRoomSession, connection: Connection) =>
+  participants?.filter(({ id }) => !same_id(id, own_id(connection)));
 
 /** The name of the signed-in user, if it is known. */
 export const own_name = (connection: Connection) => {

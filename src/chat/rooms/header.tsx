@@ -2,13 +2,17 @@ import { observer } from 'mobx-react-lite';
 import { type ReactNode, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { ChatRoomManager, ChatUser } from '../../../core';
+import { title_of } from '../../../core/agents/rooms/names';
+import { others_in } from '../../../core/agents/rooms/people';
 import { useTranslate } from '../../hooks/translate';
 import { Icon, IconButton, palette, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { was_refused } from '../delivery';
+import { Bar, SmallButton } from '../tasks/parts';
 import { Avatar } from './avatar';
 import { InputDialog } from './input-dialog';
 import { ParticipantsDialog } from './participants-dialog';
+import { nobody_else } from './room-row';
 
 const nobody: readonly ChatUser[] = [];
 const shown_faces = 3;
@@ -58,6 +62,9 @@ export const ChatRoomHeader = observer(
     const room = manager.active_session;
     if (!room) return null;
     const { uuid, name, participants = nobody } = room;
+    const title = translate(title_of(room));
+    const invite = () => set_inviting(true);
+    const is_alone = canInvite && others_in(room, manager.connection)?.length === 0;
 
     async function rename(text: string) {
       set_new_name(undefined);
@@ -69,28 +76,37 @@ export const ChatRoomHeader = observer(
     }
 
     return (
-      <View style={[styles.header, !back && styles.without_back, { borderColor: colors.border.subtle }]}>
-        {back}
-        <Pressable
-          role="button"
-          aria-label={`${translate('Rename conversation')}: ${name || translate('Untitled conversation')}`}
-          onPress={() => set_new_name(name ?? '')}
-          style={styles.title}
-        >
-          <Text numberOfLines={1} style={[styles.name, { color: colors.text.primary }]}>
-            {name || translate('Untitled conversation')}
-          </Text>
-          <Icon name="edit" size={14} color={colors.text.muted} />
-        </Pressable>
-        {participants.length ? (
-          <Faces people={participants} onPress={canInvite ? () => set_inviting(true) : undefined} />
-        ) : null}
-        {canInvite ? (
-          <IconButton
-            name="person-add"
-            color="primary"
-            label={translate('Manage participants')}
-            onPress={() => set_inviting(true)}
+      <>
+        <View style={[styles.header, !back && styles.without_back, { borderColor: colors.border.subtle }]}>
+          {back}
+          <Pressable
+            role="button"
+            aria-label={`${translate('Rename conversation')}: ${title}`}
+            onPress={() => set_new_name(name ?? '')}
+            style={styles.title}
+          >
+            <Text numberOfLines={1} style={[styles.name, { color: colors.text.primary }]}>
+              {title}
+            </Text>
+            <Icon name="edit" size={14} color={colors.text.muted} />
+          </Pressable>
+          {participants.length ? (
+            <Faces people={participants} onPress={canInvite ? invite : undefined} />
+          ) : null}
+          {canInvite ? (
+            <IconButton
+              name="person-add"
+              color="primary"
+              label={translate('Manage participants')}
+              onPress={invite}
+            />
+          ) : null}
+        </View>
+        {is_alone ? (
+          <Bar
+            icon="group"
+            text={translate(nobody_else)}
+            action={<SmallButton label={translate('Add')} onPress={invite} />}
           />
         ) : null}
         <InputDialog
@@ -109,7 +125,7 @@ export const ChatRoomHeader = observer(
           session={room}
           onClose={() => set_inviting(false)}
         />
-      </View>
+      </>
     );
   },
 );

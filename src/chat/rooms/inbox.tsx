@@ -3,6 +3,7 @@ import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useMemo, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { ChatRoomManager, NavigationContext, SessionContext } from '../../../core';
+import { is_own_room } from '../../../core/agents/rooms/names';
 import { one_at_a_time } from '../../../core/session/requests/background';
 import { useReconnect } from '../../hooks/reconnect';
 import { useTranslate } from '../../hooks/translate';
@@ -16,7 +17,6 @@ import { ChatRoomHeader } from './header';
 import { useRecordHref } from './record-href';
 import { RoomList } from './room-list';
 import { RoomPane } from './room-pane';
-import { is_own_room } from './room-row';
 
 interface RoomsInboxScreenProps {
   route: { params?: { open?: string } };
@@ -126,7 +126,7 @@ const AboutRecord = observer(({ manager }: { manager: ChatRoomManager }) => {
     <View style={[styles.banner, { backgroundColor: bg }]}>
       <Icon name="description" size={18} color={fg} />
       <Text numberOfLines={1} style={[typography.bodySmall, styles.fill, { color: fg }]}>
-        {room.record_link?.record_name || translate('Record conversation')}
+        {(room.name && room.record_link?.record_name) || translate('Record conversation')}
       </Text>
       {href ? (
         <Pressable role="link" onPress={() => navigation.push(href)} style={styles.link}>

@@ -1,6 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, View } from 'react-native';
 import type { ChatRoomManager, ChatRoomSession } from '../../../core';
+import { title_of } from '../../../core/agents/rooms/names';
 import { in_background } from '../../../core/session/requests/background';
 import { useTranslate } from '../../hooks/translate';
 import { Button, chip_room, Icon, radii, ScrollView, spacing, typography, useTokens } from '../../ui';
@@ -18,7 +19,7 @@ function RoomPill({ room, active, onPress, onLongPress }: PillProps) {
   const { colors } = useTokens();
   const translate = useTranslate();
   const unread = !!room.unread && !active;
-  const label = room.name || translate('Chat');
+  const label = translate(title_of(room));
   return (
     <Pressable
       role="tab"
@@ -60,8 +61,11 @@ export const RoomSessionsRail = observer(({ manager }: { manager: ChatRoomManage
             active={room.uuid === manager.active_session_uuid}
             onPress={() => manager.switch_session(room.uuid)}
             onLongPress={() =>
-              ask_first(translate, translate('Delete this chat for everybody?'), room.name || '', () =>
-                in_background(manager.delete_session(room.uuid)),
+              ask_first(
+                translate,
+                translate('Delete this chat for everybody?'),
+                translate(title_of(room)),
+                () => in_background(manager.delete_session(room.uuid)),
               )
             }
           />

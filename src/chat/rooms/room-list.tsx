@@ -3,6 +3,8 @@ import { useContext, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { type ChatRoomManager, type ChatRoomSession, NavigationContext, SessionContext } from '../../../core';
 import { is_room } from '../../../core/agents/reading';
+import { is_own_room, title_of } from '../../../core/agents/rooms/names';
+import { others_in } from '../../../core/agents/rooms/people';
 import { in_background } from '../../../core/session/requests/background';
 import { useTranslate } from '../../hooks/translate';
 import {
@@ -21,7 +23,7 @@ import { ask_first } from '../ask-first';
 import { NotUpToDate } from '../not-up-to-date';
 import { InputDialog } from './input-dialog';
 import { useRecordHref } from './record-href';
-import { is_own_room, RoomRow, title_of } from './room-row';
+import { RoomRow } from './room-row';
 
 const tabs = [
   { label: 'Active', archived: false, none: 'No conversations yet.' },
@@ -47,7 +49,6 @@ export const RoomList = observer(({ manager, archived, is_first_load, onArchived
   const [new_name, set_new_name] = useState<string>();
   const { sessions, load_failed } = manager;
   const { none } = tabs[archived ? 1 : 0];
-  const { user_context } = connection;
 
   function choose(now: boolean) {
     if (now === archived) return;
@@ -129,7 +130,7 @@ export const RoomList = observer(({ manager, archived, is_first_load, onArchived
             <RoomRow
               room={room}
               archived={archived}
-              user_id={user_context ? user_context.base_values.id : undefined}
+              others={others_in(room, connection)}
               onPress={() => manager.switch_session(room.uuid)}
               onOpenRecord={href ? () => navigation.push(href) : undefined}
               onArchive={() => in_background(manager.archive_session(room.uuid, !archived, archived))}

@@ -1,21 +1,17 @@
 import { StyleSheet, Text, View } from 'react-native';
-import type { ChatRoomSession } from '../../../core';
+import type { ChatRoomSession, ChatUser } from '../../../core';
+import { is_own_room, title_of } from '../../../core/agents/rooms/names';
 import { useTranslate } from '../../hooks/translate';
 import { Icon, IconButton, radii, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 
-export const is_own_room = ({ kind }: ChatRoomSession) => kind === 'standalone';
-
-export function title_of(room: ChatRoomSession): string {
-  if (room.name) return room.name;
-  return is_own_room(room) ? 'Untitled room' : room.record_link?.record_name || 'Conversation';
-}
+export const nobody_else = 'Nobody else is here yet';
 
 interface RoomRowProps {
   room: ChatRoomSession;
   archived: boolean;
-  /** Id of the signed-in user, whose name is left out of the participants. */
-  user_id?: number | string;
+  /** The participants besides the signed-in user. Undefined if they are unknown. */
+  others?: readonly ChatUser[];
   onPress: () => void;
   onOpenRecord?: () => void;
   onArchive: () => void;
@@ -25,7 +21,7 @@ interface RoomRowProps {
 export function RoomRow({
   room,
   archived,
-  user_id,
+  others,
   onPress,
   onOpenRecord,
   onArchive,
@@ -34,7 +30,8 @@ export function RoomRow({
   const { colors } = useTokens();
   const translate = useTranslate();
   const title = translate(title_of(room));
-  const others = (room.participants ?? []).filter(({ id }) => String(id) !== String(user_id));
+  const is_alone = is_own_room(room) && others?.length === 0;
+  const people = is_alone ? translate(nobody_else) : others?.map(({ name }) => name).join(', ');
   const action = (name: 'open-in-new' | 'archive' | 'unarchive' | 'delete-outline', label: string) => ({
     name,
     size: 20,
@@ -63,9 +60,9 @@ export function RoomRow({
               {title}
             </Text>
           </View>
-          {others.length ? (
+          {people ? (
             <Text numberOfLines={1} style={[typography.labelSmall, { color: colors.text.muted }]}>
-              {others.map(({ name }) => name).join(', ')}
+              {people}
             </Text>
           ) : null}
         </View>
