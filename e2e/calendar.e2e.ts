@@ -161,6 +161,24 @@ journey('one press too many on "OK" empties no date', async ({ page, server }) =
   expect(await due.getAttribute('aria-valuetext')).toBeTruthy();
 });
 
+journey('after a visit is saved for another day, the calendar shows that day', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Calendar', 'Work');
+  await button(page, 'New event').click();
+  await page.getByRole('combobox', { name: 'State' }).getByText('Open').waitFor();
+  await field(page, 'Title').fill('Visit to Rossi');
+  await field(page, 'Start').click();
+  await day(page, 24, page.getByRole('dialog', { name: 'Start' })).click();
+  await button(page, 'OK').click();
+  await page.getByRole('dialog', { name: 'End' }).getByRole('button', { name: 'Close' }).click();
+  await button(page, 'Save').click();
+  await page.getByRole('heading', { name: / 24,/ }).waitFor();
+  await page
+    .getByRole('button', { name: /Visit to Rossi/ })
+    .first()
+    .waitFor();
+});
+
 journey("a picker that is already open shows the server's late value", async ({ page, server }) => {
   // As if the server fills in the end from the start.
   await page.route(/view\/fields\?.*view_id=41\b/, async route => {

@@ -494,6 +494,30 @@ test('the calendar shows what the forms of its events have saved', async () => {
   ]);
 });
 
+test.each([
+  ['a new event', false],
+  ['an event that is opened', true],
+])('the calendar goes to the day for which a form saves %s', async (_what, is_stored) => {
+  const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
+  const calendar = await open_calendar(tasks);
+  const save_on = async (start: string) => {
+    if (is_stored) calendar.view_event_detail([calendar.get_record_by_id(id)!]);
+    else await calendar.new_event({ start: '2026-03-12 09:00:00' });
+    const form = await opened(calendar);
+    const record = form.active_record as Record;
+    record.set_values({ title: 'Visit', start, end: start });
+    await form.default_save_action!.execute([record]);
+    return moment(calendar.currentDate).format('YYYY-MM-DD');
+  };
+  const present = moment().format('YYYY-MM-DD');
+  expect(await save_on('2026-03-12 11:00:00')).toBe(present);
+  server.world.faults.add({ path: '/data/save', error: 'Closed', times: 1 });
+  expect(await save_on('2026-04-20 11:00:00')).toBe(present);
+  const [form] = calendar.modal_childs.screens.values();
+  await form!.default_save_action!.execute([form!.active_record as Record]);
+  expect(moment(calendar.currentDate).format('YYYY-MM-DD')).toBe('2026-04-20');
+});
+
 /** The server gives a task another title for each start that it is asked about. */
 function name_by_start() {
   for (const view of [tasks, 41])

@@ -2,15 +2,15 @@ import type { Domain } from '../../expr/types';
 import type { Action } from '../../records/action/action';
 import type { Record } from '../../records/record/record';
 import { saved_somewhere } from '../../records/record-ids';
-import type { RecordValues } from '../../records/types';
+import type { RecordValues, StoredRow } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewId } from '../../screens/types';
 import { in_background } from '../../session/requests/background';
 import { follow_form, named_view } from '../forms';
 import { begin_in_place } from '../what-follows';
 import type { CalendarScreen } from './calendar';
-import { first_times } from './event-times';
-import type { EventTemplate, SlotInfo } from './types';
+import { first_times, moment_of } from './event-times';
+import type { EventTemplate, Moment, SlotInfo } from './types';
 
 export interface EventFormAction {
   action: Action;
@@ -41,6 +41,15 @@ export function form_action(
   return !!action && { action, extra_search: [] };
 }
 
+/** Shows what a form has saved. If the event begins on another day than before, the calendar goes to that day. */
+function show_saved(screen: CalendarScreen, values: StoredRow, chosen?: Moment) {
+  const start = () => screen.get_start_date_value(screen.get_record_by_id(values.id));
+  const former = start() ?? (chosen && moment_of(chosen));
+  screen.take_saved(values.id, values);
+  const day = start();
+  if (former && day && !day.isSame(former, 'day')) screen.setCurrentDate(day);
+}
+
 /**
  * Updates the calendar when the form of an event is saved. The user may step to another event in the same form, so the
  * saved values tell which event it is.
@@ -50,7 +59,7 @@ export function follow_event_form(screen: CalendarScreen, event: Record, form: S
   form._on_modal_close = () => in_background(screen.refresh_event(event.id));
   follow_form(
     form,
-    values => screen.take_saved(values.id, values),
+    values => show_saved(screen, values),
     ([changed]) => in_background(screen.refresh_event(changed?.id ?? event.id)),
   );
 }
@@ -82,10 +91,10 @@ export function fill_new_form(
   };
   follow_form(
     form,
-    values => (template ? in_background(reload()) : screen.take_saved(values.id, values)),
+    values => (template ? in_background(reload()) : show_saved(screen, values, start)),
     ([changed]) => {
       if (template) in_background(reload());
-      else if (changed) screen.take_saved(changed.id, changed._values);
+      else if (changed) show_saved(screen, { ...changed._values, id: changed.id }, start);
       else screen.redraw_events();
     },
   );
