@@ -659,7 +659,7 @@ test.each([
     await until(() => !screen.current_modals.length, 'the dialog to close');
   }
   await restart(store);
-  await until(() => told().includes('not saved yet'), 'the message');
+  await until(() => told().includes('Not saved yet'), 'the message');
   if (what === 'asks anew') {
     const { steps, waits } = server.world.workflows as Json;
     const [[token, step]] = steps;
