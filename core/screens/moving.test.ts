@@ -5,6 +5,7 @@ import type { Record } from '../records/record/record';
 import { ScreenGroup } from '../session/open-screens/screen-group';
 import { snack_texts } from '../session/testing';
 import { quiet } from '../testing';
+import type { CalendarScreen } from '../views/calendar/calendar';
 import type { FormScreen } from './form';
 import type { Screen } from './screen/screen';
 import type { SpreadsheetScreen } from './spreadsheet';
@@ -204,6 +205,68 @@ test('"back" and the menu lead to the list as the user has filtered it, although
     expect(list.active_tab_domain).toBe(done);
     expect(list.data.records.map(({ id }) => id)).toEqual(seen);
   }
+});
+
+test('a list and the steps of its form keep their place while events are opened in the calendar', async () => {
+  await go('Tasks');
+  await until(() => shown().initialized && shown().actions.length);
+  const list = shown<SpreadsheetScreen>();
+  await list.do_search({ current_search: [['title', 'ilike', '%Call%']] });
+  await settled(list);
+  const ids = () => list.data.records.map(({ id }) => id);
+  const listed = ids();
+  await list.open_record(list.data.records[1]);
+  await until(() => shown() !== list && shown().active_record && shown().actions.length);
+  const form = shown<FormScreen>();
+
+  await go('Calendar');
+  const calendar = shown<CalendarScreen>();
+  await until(() => calendar.initialized && calendar.actions.length);
+  calendar.setCalendarVisibleRange('2026-03-01', '2026-03-31');
+  await until(() => calendar.data.records.length, 'the events');
+  const steps_of_event = async () => {
+    calendar.view_event_detail([calendar.data.records[0]!]);
+    const dialog = () => [...calendar.modal_childs.screens.values()][0];
+    await until(() => dialog()?.active_record && !dialog()!.data.loading);
+    const { flip_session } = dialog()!;
+    dialog()!.back_to_list();
+    return flip_session && flip_session.count;
+  };
+  expect(await steps_of_event()).toBe(calendar.data.records.length);
+
+  await form._do_flip(form.flip_session as FlipSession, 'next');
+  expect(form.active_record && form.active_record.id).toBe(listed[2]);
+  await form.back_to_list();
+  await until(() => shown() === list);
+  await settled(list);
+  expect(ids()).toEqual(listed);
+});
+
+test('a list shows its filter and its tab when the user returns to it after the session had ended', async () => {
+  const open_tasks = async () => {
+    await go('Tasks');
+    await until(() => shown().initialized && shown().actions.length);
+    await settled(shown());
+    return shown<SpreadsheetScreen>();
+  };
+  const list = await open_tasks();
+  list.apply_tab_domain(list.tab_domains[1]);
+  await list.do_search({ current_search: [['title', 'ilike', '%Call%']] });
+  await settled(list);
+  await list.open_record(list.data.records[0]);
+  await until(() => shown() !== list && shown().active_record);
+  shown()
+    .get_field_by_name('title')!
+    .set_value('Call twice', shown().active_record as Record);
+  connection.logout(true);
+  await until(() => connection.status === false);
+  group = new ScreenGroup(connection);
+  await connection.login({ email: 'ana@example.com', password: 'demo' });
+
+  const again = await open_tasks();
+  expect(again).not.toBe(list);
+  expect([again.current_search.length, again.filters && again.filters.sent.length]).toEqual([1, 1]);
+  expect(again.active_tab_domain).toBe(again.tab_domains[1]);
 });
 
 test('a link to an open list shows what the link names, without the former filters', async () => {

@@ -156,19 +156,18 @@ export async function open_link(
 /** Remembers the list that the user leaves, so that the opened form can step through it and return to it. */
 export function maybe_update_navigation_session(screen: Screen, target: ViewId, stays: boolean) {
   note_left_list(screen, stays);
+  // A dialog has a place of its own, and the list behind it isn't left.
+  if (stays || screen.modal) return;
   const group = screen.view_group_info;
   const member = group && group.linked_navigation && group.members?.find(({ id }) => same_id(id, screen.id));
   // For a tile or an embedded list, the view around it remembers the place.
   if (!group || !member || screen.is_childed) return;
+  const session = screen.connection.ensureNavigationSession(group.id);
   if (!isSingleRecordView(member)) {
-    const session = screen.connection.ensureNavigationSession(group.id);
     session.capture(screen);
-    if (!stays) session.arm_restore(screen.id);
+    session.arm_restore(screen.id);
   }
-  if (stays) return;
-  const session = screen.connection.getNavigationSession(group.id);
-  if (session && same_id(session.origin_view_id, target) && !same_id(target, screen.id))
-    session.arm_restore(target);
+  if (same_id(session.origin_view_id, target) && !same_id(target, screen.id)) session.arm_restore(target);
 }
 
 /** Opens an address outside the app, which the server gives for these records. */

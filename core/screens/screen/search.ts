@@ -19,6 +19,7 @@ import type {
 } from '../types';
 import { keeping_edits } from './carried-edits';
 import { retry_actions } from './loading';
+import { place_of } from './navigation-state';
 import type { Screen } from './screen';
 
 /** The server expects each kind of filter separately, so don't combine them. */
@@ -140,9 +141,8 @@ function put_grouping_first(screen: Screen): void {
 
 /** Tells the navigation session which record the form shows, for "next", "previous" and "back". */
 export function locate_in_session(screen: Screen): void {
-  const { active_record: record, view_group_info: info } = screen;
-  if (!screen.single_record || !record || screen.is_childed || !info || !info.linked_navigation) return;
-  screen.connection.ensureNavigationSession(info.id).arrive(screen, record.id);
+  const { active_record: record } = screen;
+  if (screen.single_record && record && !screen.is_childed) place_of(screen)?.arrive(screen, record.id);
 }
 
 /** Whether a link leads to certain records. The filters of the list itself would hide some of them. */

@@ -3,7 +3,7 @@ import { plain_copy } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
 import type { RecordId } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
-import type { SearchArgs, SearchState, ViewId } from '../../screens/types';
+import type { SearchArgs, SearchState, SmartFilter, ViewId } from '../../screens/types';
 import type { Connection } from '../connection/connection';
 import { same_id } from '../requests/answers';
 import { Failure } from '../requests/failures';
@@ -177,7 +177,14 @@ export class ViewNavigationSession {
     screen.group_by = state.group_by || screen.group_by;
     screen.action_params = state.action_params || [];
     screen.action_id = state.action_id || false;
-    Object.assign(screen, snapshot.filters);
+    const { active_smart_filter, active_tab_domain, search_text } = snapshot.filters;
+    // After another sign-in, this is a new screen with its own filter objects, by which the host marks the active ones.
+    const own_filter = (former: SmartFilter | false) =>
+      former && (screen.smart_filters.find(({ id }) => same_id(id, former.id)) ?? former);
+    screen.active_smart_filter = own_filter(active_smart_filter);
+    screen.active_tab_domain = own_filter(active_tab_domain);
+    screen.search_text = search_text;
+    if (screen.filters) screen.filters.setInitialFilters();
 
     const { data } = screen;
     // `setLimit` would also load the first page, which could arrive last.
