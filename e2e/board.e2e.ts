@@ -132,6 +132,21 @@ journey("the message after a tile's action appears at the top of the screen", as
   expect((await notice.boundingBox())!.y).toBeLessThan(300);
 });
 
+journey("ticked rows can be finished in a tile of half a phone's width", async ({ page, server }) => {
+  const { db, designs } = server.world;
+  for (const widget of designs.edit(70).widgets) widget.colspan = 2;
+  await sign_in(page, server.url);
+  await open_route(page, 'Every kind of tile', 'Samples');
+  const first = page.getByRole('checkbox', { name: /^Select / }).first();
+  const name = (await first.getAttribute('aria-label'))!.replace('Select ', '');
+  const place = await first.boundingBox();
+  await first.tap();
+  await button(page, 'Done').first().tap({ trial: true });
+  expect(await first.boundingBox(), 'no row has moved').toEqual(place);
+  await button(page, 'Done').first().tap();
+  await expect.poll(() => db.all('task').find(({ title }) => title === name)!.state).toBe('done');
+});
+
 journey('a dashboard that failed to load appears later, with its filter', async ({ page, server }) => {
   await sign_in(page, server.url);
   server.world.faults.add({ path: '/view/widgets', status: 500, times: 1 });

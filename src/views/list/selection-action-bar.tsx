@@ -23,13 +23,18 @@ interface Props {
  */
 const shows_count = ({ type }: Action) => type === 'report';
 
+/** In points: a narrower bar, such as in a tile of half a phone's width, has no room for buttons beside the number. */
+const narrow = 280;
+
 /** The bar above a list. It shows the number of records, or of selected ones, and the actions for them. */
 export const SelectionActionBar = observer(({ screen, shown = screen.data.records }: Props) => {
   const { colors } = useTokens();
   const translate = useTranslate();
   const [filters_open, set_filters_open] = useState(!!screen.default_filters_open);
+  const [width, set_width] = useState(narrow);
+  const in_two_lines = width < narrow && screen.button_actions.length > 0;
   // With large text on a phone, "3 selected" would leave no room for the actions, so only the number is shown.
-  const is_narrow = useWholeRows();
+  const is_number_alone = useWholeRows() || in_two_lines;
   const toggle_filters = () => set_filters_open(open => !open);
 
   const { data, filterable, filters, delete_action } = screen;
@@ -52,10 +57,38 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
   const in_sight = new Set(cards.map(({ id }) => id));
   const others = screen.selected_records.filter(({ id }) => !in_sight.has(id));
   const all = cards.every(({ id }) => screen.is_selected(id));
+  const deletes =
+    delete_action && may_delete(screen, screen.selected_records) && is_action_visible(delete_action, screen);
+  const actions = (
+    <Sideways
+      color={color}
+      ground={selecting ? colors.primary : colors.surface.default}
+      contentContainerStyle={styles.actions}
+    >
+      {buttons.map(action => (
+        <ActionButton
+          key={action.id}
+          action={action}
+          color={color}
+          onPress={() => run(action)}
+          count={shows_count(action) ? selected : 0}
+        />
+      ))}
+      {deletes ? (
+        <ActionButton
+          action={delete_action}
+          color={selecting ? colors.state.error.bg : colors.state.error.border}
+          onPress={() => run(delete_action)}
+        />
+      ) : null}
+    </Sideways>
+  );
   return (
     <View
+      onLayout={event => set_width(event.nativeEvent.layout.width)}
       style={[
         styles.bar,
+        in_two_lines && styles.two_lines,
         selecting
           ? { backgroundColor: colors.primary, borderColor: colors.primary }
           : { backgroundColor: colors.surface.default, borderColor: colors.border.subtle },
@@ -71,7 +104,7 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
             onPress={() => screen.set_selected_record([])}
           />
           <Text numberOfLines={1} style={[typography.label, { color }]}>
-            {is_narrow ? selected : `${selected} ${translate('selected')}`}
+            {is_number_alone ? selected : `${selected} ${translate('selected')}`}
           </Text>
         </>
       ) : counted ? (
@@ -79,30 +112,7 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
           {data.is_counted ? `${data.count} ${translate('Results')}` : ''}
         </Text>
       ) : null}
-      <Sideways
-        color={color}
-        ground={selecting ? colors.primary : colors.surface.default}
-        contentContainerStyle={styles.actions}
-      >
-        {buttons.map(action => (
-          <ActionButton
-            key={action.id}
-            action={action}
-            color={color}
-            onPress={() => run(action)}
-            count={shows_count(action) ? selected : 0}
-          />
-        ))}
-        {delete_action &&
-        may_delete(screen, screen.selected_records) &&
-        is_action_visible(delete_action, screen) ? (
-          <ActionButton
-            action={delete_action}
-            color={selecting ? colors.state.error.bg : colors.state.error.border}
-            onPress={() => run(delete_action)}
-          />
-        ) : null}
-      </Sideways>
+      {in_two_lines ? <View style={styles.fill} /> : actions}
       {cards.length ? (
         <IconButton
           name={all ? 'deselect' : 'select-all'}
@@ -124,6 +134,7 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
           <FilterScreen open={filters_open} toogleFilters={toggle_filters} screen={screen} />
         </>
       ) : null}
+      {in_two_lines ? <View style={styles.line}>{actions}</View> : null}
     </View>
   );
 });
@@ -136,6 +147,10 @@ const styles = StyleSheet.create({
     paddingHorizontal: spacing.xs,
     borderBottomWidth: 1,
   },
+  // As high as with ticked rows, so that the first tick moves no row.
+  two_lines: { flexWrap: 'wrap', alignContent: 'center', minHeight: 90 },
+  fill: { flex: 1 },
+  line: { flexDirection: 'row', width: '100%' },
   count: { marginLeft: spacing.md },
   actions: { flexGrow: 1, justifyContent: 'flex-end', alignItems: 'center' },
 });
