@@ -143,6 +143,21 @@ journey(
   },
 );
 
+journey('a moved event keeps the length that a colleague has given it', async ({ page, server }) => {
+  const { db, faults } = server.world;
+  const times = { start: '2026-06-10 09:00:00', end: '2026-06-10 10:00:00' };
+  const task = db.insert('task', { company: 1, title: 'Fitting', state: 'open', ...times });
+  await sign_in(page, server.url);
+  await open_route(page, 'Calendar', 'Work');
+  await page.getByRole('button', { name: /^Move .*Fitting/ }).waitFor();
+  task.end = '2026-06-10 12:00:00';
+  // The user is quicker than the server.
+  const event = faults.hold('/data/get');
+  await move(page, /.*Fitting/, 11, '14:00');
+  event.release();
+  await expect.poll(() => [task.start, task.end]).toEqual(['2026-06-11 14:00:00', '2026-06-11 17:00:00']);
+});
+
 journey('one press too many on "OK" empties no date', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Calendar', 'Work');

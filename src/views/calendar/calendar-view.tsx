@@ -69,7 +69,7 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
   // Once another day is chosen, its month is shown.
   const [turned, set_turned] = useState({ from: day, to: day });
   const shown = turned.from === day ? turned.to : day;
-  const [moving, set_moving] = useState<Record>();
+  const [moving, set_moving] = useState<{ event: Record; reading: Promise<unknown> }>();
   const [pulled, set_pulled] = useState(false);
 
   useEffect(() => {
@@ -93,7 +93,10 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
     const left = ticked.filter(({ id }) => events.some(event => event.id === id));
     if (left.length < ticked.length) screen.set_selected_record(left);
   });
-  const start = moving && screen.get_start_date_value(moving);
+  // Colleagues may have moved the event or changed its length, so read it, and let the open picker follow.
+  const begin_move = (event: Record) => set_moving({ event, reading: screen.refresh_event(event.id) });
+  const moved = moving && (screen.get_record_by_id(moving.event.id) ?? moving.event);
+  const start = moved && screen.get_start_date_value(moved);
 
   const today = new Date();
   const lang = screen.locale?.lang || 'en';
@@ -152,7 +155,7 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
             rows={agenda}
             row_key={({ record }) => record.id}
             render_row={({ record, color }) => (
-              <AgendaItem screen={screen} record={record} day={day} color={color} onMove={set_moving} />
+              <AgendaItem screen={screen} record={record} day={day} color={color} onMove={begin_move} />
             )}
             moves
             extraData={calendarEventsKey}
@@ -189,18 +192,18 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
           onPress={() => in_background(screen.new_event({ start: day, end: day }))}
         />
       ) : null}
-      {moving && start ? (
+      {moved && start ? (
         <DatePicker
           kind={screen.start_date_field?.type === 'date' ? 'date' : 'datetime'}
           value={start.toDate()}
-          title={screen.get_title_value(moving)}
+          title={screen.get_title_value(moved)}
           lang={screen.locale?.lang}
           translate={translate}
           onClose={() => set_moving(undefined)}
           onPick={(picked, is_last) => {
             if (!is_last) return;
             set_moving(undefined);
-            in_background(screen.move_event(moving, picked));
+            in_background(moving.reading.then(() => screen.move_event(moved, picked)));
           }}
         />
       ) : null}
