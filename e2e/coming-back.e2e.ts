@@ -1,6 +1,16 @@
 import type { Page } from 'playwright-core';
 import type { DevServer } from '../devserver/server.ts';
-import { button, expect, field, journey, open_route, open_sale, pick, sign_in } from './harness.ts';
+import {
+  button,
+  expect,
+  field,
+  journey,
+  june_journey,
+  open_route,
+  open_sale,
+  pick,
+  sign_in,
+} from './harness.ts';
 
 const [evening, morning] = ['2026-03-10', '2026-03-11'];
 const night = journey.extend({ today: evening });
@@ -75,5 +85,41 @@ night(
     await button(page, 'Save').click();
     await expect.poll(() => sale.comment).toBe('Gate code 4711, ring twice');
     expect(sale.priority).toBe('urgent');
+  },
+);
+
+june_journey(
+  'a tablet that lay open shows what was changed on the phone meanwhile',
+  async ({ page, server }) => {
+    const { db } = server.world;
+    const lie_open = (until: string) => page.context().clock.setFixedTime(`2026-06-10T${until}Z`);
+    await sign_in(page, server.url);
+    const greeting = page.frameLocator('iframe[title="Greeting"]');
+    await greeting.getByText('8Tasks today').waitFor();
+    const [first, second] = db
+      .all('task')
+      .filter(
+        ({ company, start, state }) => company === 1 && state !== 'done' && start?.startsWith(db.today),
+      );
+    first!.state = 'done';
+    await lie_open('12:10');
+    await page.touchscreen.tap(150, 20);
+    await greeting.getByText('7Tasks today').waitFor();
+    // The user doubts the number, and presses the menu entry of the open page.
+    second!.state = 'done';
+    await open_route(page, 'Today');
+    await greeting.getByText('6Tasks today').waitFor();
+
+    const sale = db.get('sale', 1)!;
+    await open_sale(page, 'S-0001');
+    await field(page, 'Comment').waitFor();
+    sale.comment = 'Gate code 4711';
+    await lie_open('12:20');
+    await field(page, 'Comment').tap();
+    await expect.poll(() => field(page, 'Comment').inputValue()).toBe('Gate code 4711');
+    await field(page, 'Comment').press('End');
+    await field(page, 'Comment').pressSequentially(', ring twice');
+    await button(page, 'Save').tap();
+    await expect.poll(() => sale.comment).toBe('Gate code 4711, ring twice');
   },
 );

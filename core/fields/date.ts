@@ -10,6 +10,7 @@ import {
   type Temporal,
   type TemporalKind,
 } from '../expr/temporal';
+import { own } from '../records/by-name';
 import { last_moment } from '../records/record/edits';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
@@ -128,6 +129,13 @@ export class DateField extends TemporalField {
     const is_cleared = !!limit && is_beyond(value, limit);
     if (is_cleared === !current) return limit;
     const [source = ''] = bare_path(String(expression)).split('.');
+    const { _changed: changed, work } = record;
+    const stored = own(changed, this.name) && !own(changed, source) && own(work.before, this.name);
+    if (is_cleared && stored) {
+      // A colleague has moved the limit past the typed date, so take the date that they have stored with it.
+      record.discard_field_edit(this.name, stored);
+      return limit;
+    }
     const edit = edits.edit_of(source, last_moment());
     this.choose(is_cleared ? '' : former, record);
     // The user didn't edit this field: the server's answer to the edit that moved the limit may bring a new value.

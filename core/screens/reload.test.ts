@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createField } from '../fields/create-field';
+import type { DateField } from '../fields/date';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import type { Record } from '../records/record/record';
 import { new_sale, sale_form } from '../records/record/testing';
@@ -80,6 +81,23 @@ test('a form that the user comes back to shows what colleagues have changed, and
   expect(snack_texts(connection)).toEqual([]);
 });
 
+test('an appointment that a colleague moves past the typed end gets the end that they have stored', async () => {
+  const times = { start: '2026-03-12 09:00:00', end: '2026-03-12 10:00:00' };
+  const task = server.world.db.insert('task', { company: 1, title: 'Fitting', state: 'open', ...times });
+  const form = await open_view<FormScreen>(connection, 41, { current_search: [['id', '=', task.id]] });
+  const end = form.get_field_by_name('end') as DateField;
+  end.choose('2026-03-12 10:30:00', shown(form));
+  const moved = { start: '2026-03-13 14:00:00', end: '2026-03-13 15:00:00' };
+  Object.assign(task, moved);
+  form.catch_up();
+  await until(() => shown(form).get_value('start') === moved.start);
+  // The widget asks for the limit whenever the record changes.
+  end.get_min_value(shown(form));
+  expect(shown(form).get_value('end')).toBe(moved.end);
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(task).toMatchObject(moved);
+});
+
 test('the defaults of a new record follow the day until the user types', async () => {
   const form = await open_view(connection, sale_form);
   await until(() => shown(form).get_value('date'), 'the defaults');
@@ -102,6 +120,17 @@ test('the defaults of a new record follow the day until the user types', async (
   type(form, 'comment', 'Typed');
   await come_back('2026-03-12');
   expect(date()).toBe('2026-03-11');
+});
+
+test('a new record that was begun after a failed load keeps what was typed when the user comes back', async () => {
+  const form = await open_view(connection, sale_form, { current_search: [['id', '=', 1]] });
+  server.world.faults.add({ path: '/data/get', drop: 'before', times: 1 });
+  await form.do_search({ current_search: [['id', '=', 2]] }).catch(() => {});
+  await form.do_search({ current_search: [] });
+  type(form, 'comment', 'Typed');
+  form.catch_up();
+  await quiet(server);
+  expect(shown(form).get_value('comment')).toBe('Typed');
 });
 
 test('a new record with the values of a script keeps them when the user comes back', async () => {

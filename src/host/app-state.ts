@@ -11,21 +11,37 @@ export function on_leaving(run: () => void): () => void {
 
 /** Milliseconds. After a shorter break, what the app shows still counts as up to date. */
 const short_break = 60_000;
+/** In ms after the end of a touch: its press begins first, and nothing moves under the finger. */
+const after_press = 100;
 
-/** Calls `run` when the user comes back to the app after a minute or more. */
-export function on_return(run: () => void): () => void {
-  // By the clock on the wall: other clocks stand still while the device sleeps.
-  let left_at = in_foreground() ? undefined : Date.now();
-  const subscription = AppState.addEventListener('change', state => {
-    if (state !== 'active') {
-      left_at ??= Date.now();
-      return;
-    }
-    const is_long = left_at !== undefined && Date.now() - left_at >= short_break;
-    left_at = undefined;
-    if (is_long) run();
-  });
-  return () => subscription.remove();
+/** When the user last did anything. By the clock on the wall: other clocks stand still while the device sleeps. */
+let seen_at = Date.now();
+const waiting = new Set<(returned_at: number) => void>();
+
+/** Call this for each key that the user presses. The app must not read data again while they type. */
+export function note_typing() {
+  seen_at = Date.now();
+}
+
+/** Call this at the end of each touch, and when the user comes back to the app. */
+export function note_user() {
+  const now = Date.now();
+  const is_return = now - seen_at >= short_break;
+  seen_at = now;
+  if (is_return)
+    setTimeout(() => {
+      for (const run of waiting) run(now);
+    }, after_press);
+}
+
+/** Calls `run` when the user comes back after a minute or more, from another app or to a device that lay open. */
+export function on_return(run: (returned_at: number) => void): () => void {
+  waiting.add(run);
+  const subscription = AppState.addEventListener('change', state => state === 'active' && note_user());
+  return () => {
+    waiting.delete(run);
+    subscription.remove();
+  };
 }
 
 /** In ms: how often an open list is loaded again. */

@@ -8,6 +8,7 @@ import { AppRoot } from '../../core';
 import { default_theme } from '../../core/session/theme/theme';
 import { KeyboardWatch } from '../host/above-keyboard';
 import { AlertLayer } from '../host/alerts';
+import { note_typing, note_user } from '../host/app-state';
 import { on_typing } from '../host/keys';
 import { hide_splash } from '../host/splash';
 import { ThemeValuesContext, ToastLayer } from '../ui';
@@ -83,13 +84,25 @@ function begin_touch(event: GestureResponderEvent) {
   finish_typed_edit();
 }
 
+function press_key() {
+  note_key();
+  note_typing();
+}
+
 export function App() {
   const [choice] = useState(() => new ServerChoice());
   useEffect(() => {
     void choice.start().finally(hide_splash);
   }, [choice]);
   return (
-    <GestureHandlerRootView style={styles.fill} onTouchStart={begin_touch} {...on_typing(note_key)}>
+    <GestureHandlerRootView
+      style={styles.fill}
+      onTouchStart={begin_touch}
+      onTouchEnd={note_user}
+      // Phones report this when a touch begins to scroll.
+      onTouchCancel={note_user}
+      {...on_typing(press_key)}
+    >
       <SafeAreaProvider>
         <ErrorBoundary>
           <ThemeValuesContext.Provider value={default_theme}>

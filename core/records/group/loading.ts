@@ -362,6 +362,7 @@ export function lacks_record({ screen, load_failure, loading }: RecordGroup): bo
 /** Shows a new record in a form. */
 export function seed_blank_record(group: RecordGroup) {
   if (!seedsActiveRecord(group.screen)) return;
+  group.load_failure = false;
   group.clearRecords();
   group.setChanged(false);
   group.screen.set_active_record(group.addRecord());

@@ -78,13 +78,15 @@ function ask_defaults_again({ active_record: record }: Screen) {
 
 /**
  * Reads again what the user sees when they come back to a screen or to the app. They have not asked for it, so all that
- * they have typed stays, and a failure shows no message.
+ * they have typed stays, and a failure shows no message. `since` is the time of their return: what their first press has
+ * begun to read by then isn't read twice.
  */
-export function catch_up(screen: Screen): void {
+export function catch_up(screen: Screen, since = Number.POSITIVE_INFINITY): void {
   const { active_record: record, data, field_instance, running_search, single_record, tiles } = screen;
-  for (const inner of [...screens_of(tiles), ...screen.current_modals]) inner.catch_up();
+  for (const inner of [...screens_of(tiles), ...screen.current_modals]) inner.catch_up(since);
   // A list without a search so far stays empty. The form of a row belongs to the record around its list.
   if (tiles || field_instance || !running_search) return;
+  if (data.loads.latest && data.loads.latest.began_at >= since) return;
   if (!single_record || !record || data.load_failure)
     in_background(screen.do_search(undefined, false, { _preserve_groups: true, unasked: true }));
   else if (saved_somewhere(record.id)) {

@@ -180,8 +180,8 @@ export class Screen extends ScreenWithConversations {
   reload_data(): Promise<void> {
     return reload.reload_data(this);
   }
-  catch_up(): void {
-    reload.catch_up(this);
+  catch_up(since?: number): void {
+    reload.catch_up(this, since);
   }
   resume(): Promise<void> {
     return reload.resume(this);

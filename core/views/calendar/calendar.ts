@@ -121,9 +121,9 @@ export class CalendarScreen extends SpreadsheetScreen {
     this.currentDate = this.today;
     if (this.is_visible(month_of(former))) this.calendarVisibleRange = month_of(this.today);
   }
-  override catch_up(): void {
+  override catch_up(since?: number): void {
     this.follow_day();
-    super.catch_up();
+    super.catch_up(since);
   }
   override follow(...given: Parameters<SpreadsheetScreen['follow']>): Promise<void> {
     this.follow_day();

@@ -88,8 +88,11 @@ export const ListItem = observer(({ item, level, navigation, state }: ListItemPr
       // The phone's equivalent of `aria-current`.
       accessibilityState={{ selected: active }}
       onPress={() => {
-        // The view in sight may show what a link has named, such as the sales of one customer.
+        const { key: target, params } = state.routes[place];
+        // The view in sight may show what a link has named, such as the sales of one customer. Then it opens anew.
         navigation.navigate(name);
+        // Otherwise it reads its data again.
+        if (active && !params) navigation.emit({ type: 'drawerItemPress', target, canPreventDefault: true });
         if (active) navigation.closeDrawer();
       }}
       style={({ pressed }) => [

@@ -172,15 +172,16 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
   }, [definition, group, navigation, params, route.name]);
 
   useEffect(() => {
-    const catch_up = () => {
+    const catch_up = (since?: number) => {
       group.connection.recovery.read_now();
       const current = shown.current;
-      if (current && current.initialized) current.catch_up();
+      if (current && current.initialized) current.catch_up(since);
     };
     let take_back = () => {};
     const go_back = () => navigation.navigate(route.name, undefined, { merge: true });
     const stops = [
-      on_return(() => navigation.isFocused() && catch_up()),
+      on_return(returned_at => navigation.isFocused() && catch_up(returned_at)),
+      navigation.addListener('drawerItemPress', () => catch_up()),
       navigation.addListener('focus', () => {
         take_back();
         // `DrawerRoutes` opens this screen again after the next sign-in, so set it whenever the screen gets the focus.
