@@ -26,6 +26,9 @@ async function look_up(page: Page, number: string) {
   await open_sale(page, number);
   await expect.poll(() => field(page, 'Number').inputValue()).toBe(number);
 }
+/** Whether the device has a copy of the form with this name. */
+const is_kept = (page: Page, name: string) =>
+  page.evaluate(text => JSON.stringify(localStorage).includes(text), name);
 const see_customer = (page: Page, name: string) =>
   page.getByText(name).filter({ visible: true }).first().waitFor();
 
@@ -117,8 +120,7 @@ journey('a begun sale is there again after a restart of the app', async ({ page,
   await sign_in(page, server.url);
   await begin_sale(page);
   await open_route(page, 'Parties', 'Sales and customers');
-  const is_kept = () => page.evaluate(() => JSON.stringify(localStorage).includes('Sale: Castro Tools'));
-  await expect.poll(is_kept).toBe(true);
+  await expect.poll(() => is_kept(page, 'Sale: Castro Tools')).toBe(true);
   await page.reload();
   await page.getByText('Not saved yet: Sale: Castro Tools').click();
   await see_customer(page, 'Castro Tools');
@@ -130,5 +132,68 @@ journey('a begun sale is there again after a restart of the app', async ({ page,
   await answer(page, 'Sale: Castro Tools', 'Go on');
   await button(page, 'Save').click();
   await expect.poll(() => server.world.db.all('sale').at(-1)!.party).toBe(3);
-  await expect.poll(is_kept).toBe(false);
+  await expect.poll(() => is_kept(page, 'Sale: Castro Tools')).toBe(false);
+});
+
+journey(
+  'after a restart, "Save & new" saves the begun sale and leads to an empty one',
+  async ({ page, server }) => {
+    const { db } = server.world;
+    const count = db.all('sale').length;
+    const customers = () =>
+      db
+        .all('sale')
+        .slice(count)
+        .map(({ party }) => db.get('party', party)!.name);
+    await sign_in(page, server.url);
+    await begin_sale(page);
+    await expect.poll(() => is_kept(page, 'Sale: Castro Tools')).toBe(true);
+    await page.reload();
+    await page.getByText('Not saved yet: Sale: Castro Tools').waitFor();
+    await press_new(page);
+    await answer(page, 'Sale: Castro Tools', 'Save & new');
+    await pick(page, 'Customer', 'Bianchi Market');
+    await button(page, 'Save').click();
+    await expect.poll(customers).toEqual(['Castro Tools', 'Bianchi Market']);
+  },
+);
+
+journey('begun sales without a customer wait while others are entered', async ({ page, server }) => {
+  const { db } = server.world;
+  const count = db.all('sale').length;
+  const sales = () =>
+    db
+      .all('sale')
+      .slice(count)
+      .map(({ party, comment }) => [party, comment || '']);
+  const enter_sale = async (customer: string) => {
+    await pick(page, 'Customer', customer);
+    await button(page, 'Save').click();
+  };
+  await sign_in(page, server.url);
+  await press_new(page);
+  await field(page, 'Comment').fill('Calls back');
+  await press_new(page);
+  await answer(page, 'Sale: Calls back', 'Later');
+  await field(page, 'Comment').fill('Asks his wife');
+  await press_new(page);
+  await answer(page, 'Sale: Asks his wife', 'Later');
+  await enter_sale('Bianchi Market');
+  await expect.poll(sales).toEqual([[2, '']]);
+
+  await page.reload();
+  await page.getByText('Not saved yet:').waitFor();
+  await press_new(page);
+  await answer(page, 'Sale: Calls back', 'Later');
+  await answer(page, 'Sale: Asks his wife', 'Later');
+  await enter_sale('Castro Tools');
+  await expect.poll(sales).toHaveLength(2);
+  await press_new(page);
+  await answer(page, 'Sale: Calls back', 'Go on');
+  await enter_sale('Almeida Bakery');
+  await expect.poll(sales).toEqual([
+    [2, ''],
+    [3, ''],
+    [1, 'Calls back'],
+  ]);
 });

@@ -1,18 +1,22 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Record } from '../records/record/record';
 import type { ScreenGroup } from '../session/open-screens/screen-group';
-import { holds_unsaved } from '../session/unsaved-work';
+import { holds_unsaved, sign_out } from '../session/unsaved-work';
 import type { UserContext } from '../session/user-context';
-import { put_aside, take_up } from './begun';
-import { connection, open_view, until, with_server } from './testing';
+import { ask_about_begun, put_aside, take_up } from './begun';
+import { connection, open_view, server, until, with_server } from './testing';
 
 with_server();
 
 const group = () => connection.main_screen_group as ScreenGroup;
-async function begin(name: string) {
+async function begin(name: string, code?: string) {
   const form = await open_view(connection, 11);
-  await until(() => form.default_save_action, 'the button "Save"');
-  form.get_field_by_name('name')!.set_value(name, form.active_record as Record);
+  const record = form.active_record as Record;
+  await until(
+    () => form.default_save_action && !record.awaits_defaults,
+    'the button "Save" and the defaults',
+  );
+  record.set_values({ name, ...(code && { code }) });
   return form;
 }
 
@@ -29,12 +33,16 @@ test('a begun record waits in its whole form, for its own company', async () => 
   expect(group().getScreen(11)).toBe(form);
 });
 
-test('a second begun record does not take the place of the one that waits', async () => {
+test('begun records are offered one after the other, first the one that has waited longest', async () => {
   const first = await begin('Castro Tools');
   put_aside(first);
   const second = await begin('Bianchi Market');
-  expect([second === first, put_aside(second)]).toEqual([false, false]);
+  put_aside(second);
   expect(take_up(group(), 11)).toBe(first);
+  put_aside(first);
+  expect(take_up(group(), 11)).toBe(second);
+  expect(take_up(group(), 11)).toBe(first);
+  expect(take_up(group(), 11)).toBeUndefined();
 });
 
 test('a begun record that was saved while it waited is not offered again', async () => {
@@ -44,4 +52,38 @@ test('a begun record that was saved while it waited is not offered again', async
   put_aside(form);
   expect(await saving).toBeTruthy();
   expect(take_up(group(), 11)).toBeUndefined();
+});
+
+test('"New" during a slow save begins another record without a question', async () => {
+  const form = await begin('Castro Tools', 'C-99');
+  const begin_another = vi.fn();
+  const save = server.world.faults.hold('/data/save');
+  const saving = form.save_active_record();
+  await save.ready;
+  ask_about_begun(form, { begin_another });
+  expect([connection.notifications.dialog_queue, begin_another.mock.calls.length]).toEqual([[], 1]);
+  save.release();
+  expect(await saving).toBeTruthy();
+});
+
+test('a begun record that the server refuses can wait', async () => {
+  const form = await begin('Castro Tools', 'C-99');
+  const begin_another = vi.fn();
+  server.world.faults.add({ path: '/data/save', status: 400 });
+  ask_about_begun(form, { begin_another });
+  const press = async (name: string) => {
+    const [question] = connection.notifications.dialog_queue;
+    await question!.callbackWrapper(question!.actions.find(each => each.name === name)!.callback);
+  };
+  await press('Save & new');
+  await press('Later');
+  expect([begin_another.mock.calls.length, take_up(group(), 11)]).toEqual([1, form]);
+});
+
+test('the question before signing out names each begun record', async () => {
+  put_aside(await begin('Castro Tools'));
+  await begin('Castro Tools');
+  sign_out(connection);
+  const [question] = connection.notifications.dialog_queue;
+  expect(question!.message.match(/Party: Castro Tools/g)).toHaveLength(2);
 });

@@ -1,4 +1,5 @@
 import { runInAction } from 'mobx';
+import { is_at_work } from '../records/record/runs';
 import { saved_somewhere } from '../records/record-ids';
 import { is_searched } from '../records/single-record';
 import { ask_person } from '../session/notices/questions';
@@ -10,8 +11,7 @@ import type { SearchState, ViewDefinition, ViewId } from './types';
 
 /*
  * A begun new record keeps its whole form, with all that is open there. When its view shows another record, the form waits
- * in its group, and the other record opens in a fresh one. "New" leads back to it. There is one for each view in each
- * company.
+ * in its group, and the other record opens in a fresh one. "New" leads back to it.
  */
 
 const place_of = ({ connection }: ScreenGroup, view: ViewId) => `${company_in(connection)} ${view}`;
@@ -26,50 +26,67 @@ export function is_begun(screen: Screen): boolean {
 export const begins_record = ({ data_origin, singleton }: ViewDefinition, state: SearchState): boolean =>
   data_origin === 'none' || !is_searched({ ...state, singleton });
 
-/**
- * Makes room for another record in the view of this form. False if there is no begun record in the form, or if another one
- * waits there already.
- */
+/** Makes room for another record in the view of this form. False if there is no begun record in the form. */
 export function put_aside(screen: Screen): boolean {
   const { group, id, view } = screen;
   const key = view.custom_id || id;
-  const place = place_of(group, key);
-  const waiting = group.begun.get(place);
-  if (!is_begun(screen) || (waiting && unsaved_in(waiting).length)) return false;
+  if (!is_begun(screen)) return false;
   runInAction(() => {
     group.removeScreen(key);
-    group.begun.set(place, screen);
+    group.begun.set(screen, place_of(group, key));
   });
   // A running save can lead to another screen when it is done, but the user has left this form.
   screen.navigate = () => {};
   return true;
 }
 
-/** Shows the begun record again that waits in this view, unless it has been saved meanwhile. */
+/** Shows the begun record again that has waited longest in this view. Those that were saved meanwhile are forgotten. */
 export function take_up(group: ScreenGroup, key: ViewId): Screen | undefined {
-  const place = place_of(group, key);
-  const screen = group.begun.get(place);
-  if (!screen) return undefined;
+  const here = [...group.begun].flatMap(([screen, place]) => (place === place_of(group, key) ? screen : []));
+  const found = here.find(screen => unsaved_in(screen).length);
   return runInAction(() => {
-    group.begun.delete(place);
-    if (!unsaved_in(screen).length) return undefined;
-    group.screens.set(key, screen);
-    group.set_active_screen(screen);
-    return screen;
+    for (const screen of here) if (screen === found || !unsaved_in(screen).length) group.begun.delete(screen);
+    if (!found) return undefined;
+    group.screens.set(key, found);
+    group.set_active_screen(found);
+    return found;
   });
 }
 
+interface Ways {
+  begin_another(): unknown;
+  /** Lets the begun record wait, and begins another one. */
+  put_off?(): void;
+  give_up?(): void;
+}
+
 /** Asks over a begun record whether the user goes on with it, because they have pressed "New". */
-export function ask_about_begun(screen: Screen, begin_another: () => void, give_up?: () => void) {
+export function ask_about_begun(screen: Screen, ways: Ways, may_save = can_be_saved(screen)) {
+  const { begin_another, give_up } = ways;
+  const put_off = () => {
+    if (ways.put_off) return ways.put_off();
+    put_aside(screen);
+    begin_another();
+  };
+  // The user has just saved it.
+  if (screen.active_record && is_at_work(screen.active_record)) return put_off();
   const { are_saved, save, discard, about } = ways_on(unsaved_in(screen), begin_another, give_up);
+  const save_or_ask = async (is_wanted: () => boolean) => {
+    if (!(await save(is_wanted)) && is_wanted()) ask_about_begun(screen, ways, false);
+  };
   ask_person(
     screen.connection,
     'You have begun this before and not saved it. Go on with it?',
     [
       ['Go on', 'primary'],
-      ...(are_saved ? [['Save & new', 'transparent_border', save] as const] : []),
+      are_saved && may_save
+        ? ['Save & new', 'transparent_border', save_or_ask]
+        : ['Later', 'transparent_border', put_off],
       ['Discard', 'secondary', discard],
     ],
     { once: true, html: true, about },
   );
 }
+
+const can_be_saved = ({ active_record: record }: Screen): boolean =>
+  !!record && record.required_fields.every(field => field.has_value(record));

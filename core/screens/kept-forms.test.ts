@@ -1,9 +1,10 @@
 import { observe } from 'mobx';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
 import { users } from '../../devserver/data/users';
-import { at_most } from '../expr/common/at-most';
+import type { Row } from '../../devserver/db/model';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import { Phone } from '../offline/testing';
+import { Action } from '../records/action/action';
 import { EditLog } from '../records/record/edits';
 import type { Record } from '../records/record/record';
 import { begin_edit } from '../records/record/values';
@@ -16,6 +17,7 @@ import { session_services } from '../session/services';
 import { MemoryStore, signed_in, snack_texts } from '../session/testing';
 import { sign_out, unsaved_in } from '../session/unsaved-work';
 import type { UserContext } from '../session/user-context';
+import { quiet } from '../testing';
 import type { BoardScreen } from '../views/board/board';
 import type { CalendarScreen } from '../views/calendar/calendar';
 import { put_aside } from './begun';
@@ -494,7 +496,6 @@ test.each([
   ['itself with a line added after the restart', 'add after', [4, 7]],
   ['itself with a line and a comment changed before the restart', 'change before', [5]],
   ['itself with a line and a comment changed after the restart', 'change after', [5]],
-  ['itself without a line deleted before the restart', 'delete before', []],
   ['itself without a line deleted after the restart', 'delete after', []],
   ['another one', 'another', [4]],
 ])(
@@ -765,7 +766,7 @@ test('amounts and the total count what a colleague has changed in the lines sinc
   await until(() => shown(again).get_value('total') === 77 * 2 + 6 * 10, 'the total with what was typed');
 });
 
-test('tells what was typed into a line that a colleague has deleted since, until the user has read it', async () => {
+test('tells once what was typed into a line that a colleague has deleted since', async () => {
   const sale = draft();
   const [line] = lines_in(sale);
   const product = server.world.db.get('product', line.product)!.name;
@@ -783,10 +784,8 @@ test('tells what was typed into a line that a colleague has deleted since, until
     await reopen(connection, sale.id);
     return { connection, dialog: connection.notifications.dialog_queue[0] };
   };
-  await end((await told()).connection);
   const { connection, dialog } = await told();
   expect(dialog!.message).toContain(`${product}, Note: Ring twice`);
-  await dialog!.callbackWrapper(dialog!.actions[0]!.callback);
   await end(connection);
   expect((await told()).dialog).toBeUndefined();
 });
@@ -968,13 +967,14 @@ test('lines of a begun sale that arrive late stay out of the sale that was opene
   fields.release();
   await list.ready;
   const begun = await opening;
-  expect([begun.processing, put_aside(begun)]).toEqual([true, true]);
-  const looked_up = await open_sale(after, draft());
-  expect(looked_up).not.toBe(begun);
+  expect(begun.processing).toBe(true);
+  await begun.do_search({ current_search: [['id', '=', draft().id]] });
   list.release();
   await until(() => !begun.processing, 'the lines');
+  expect((await lines_of(begun)).getRecords().length).toBe(lines_in(draft()).length);
+  await begun.do_search({ current_search: [] });
+  await until(() => unsaved_in(begun).length, 'the begun sale');
   expect((await lines_of(begun)).getRecords().length).toBe(1);
-  expect((await lines_of(looked_up)).getRecords().length).toBe(lines_in(draft()).length);
 });
 
 test('a part begun for one machine is offered for this one only', async () => {
@@ -1110,31 +1110,6 @@ test('the next user of the device can work on a record that the former one has b
   expect([times, form.processing, former.left.length]).toEqual([0, false, 1]);
 });
 
-test('a new line that is discarded before its list could be read does not come back', async () => {
-  const sale = draft();
-  const store = new MemoryStore();
-  const before = await start(store);
-  const begun = await open_sale(before, sale);
-  set(begun, 'comment', 'Begun');
-  (await lines_of(begun)).addRecord({ values: { product: 1, quantity: 61 } });
-  await end(before);
-
-  const after = await start(store);
-  const { faults } = server.world;
-  const reading = faults.hold('/data/get');
-  const opening = open_sale(after, sale);
-  await reading.ready;
-  faults.add({ path: '/data/get', drop: 'before' });
-  reading.release();
-  const form = await opening;
-  await until(() => unsaved_in(form).length && !form.processing, 'the comment');
-  faults.clear();
-  await reload_data(form, true);
-  await until(() => !form.processing, 'the lines');
-  expect((await lines_of(form)).getRecords().length).toBe(lines_in(sale).length);
-  expect([unsaved_in(form), kept_forms(after).left.length]).toEqual([[], 0]);
-});
-
 test('what was discarded right before a begun sale opens does not come back', async () => {
   const [sale, other] = server.world.db.all('sale').filter(({ company }) => company === 1) as Json[];
   const store = new MemoryStore();
@@ -1161,28 +1136,6 @@ test('what was discarded right before a begun sale opens does not come back', as
   lines.release();
   const device = [...store.entries.values()].join();
   expect([device.includes('Begun'), device.includes('Discarded')]).toEqual([true, false]);
-});
-
-test('a begun sale is saved with its lines if the user signs out while these are still coming', async () => {
-  const store = new MemoryStore();
-  const before = await start(store);
-  await new_sale(before);
-  await end(before);
-  const after = await start(store);
-  const fields = server.world.faults.hold('/view/fields');
-  const opening = open_view(after, 21);
-  await fields.ready;
-  const list = server.world.faults.hold('/view/fields');
-  fields.release();
-  await list.ready;
-  await opening;
-  sign_out(after);
-  const question = after.notifications.dialog_queue.find(({ message }) => message.includes('signing out'))!;
-  const saving = question.callbackWrapper(question.actions.find(({ name }) => name === 'Save')!.callback);
-  await at_most(100, saving);
-  list.release();
-  await saving;
-  expect(lines_in(server.world.db.all('sale').at(-1)!)).toMatchObject([{ product: 1, quantity: 4 }]);
 });
 
 test.each([
@@ -1221,57 +1174,37 @@ test.each([
   expect([shown(again).get_value('comment'), server.world.db.all('sale').length]).toEqual(['Sent', count]);
 });
 
-test('once a begun sale is back, the device has it as it is now, and apart from it what was left out', async () => {
+test('once a begun sale is back, the device has it as it is now', async () => {
   const sale = draft();
-  const [line] = lines_in(sale);
   const count = lines_in(sale).length;
   const store = new MemoryStore();
   const before = await start(store);
   const begun = await open_sale(before, sale);
   set(begun, 'comment', 'Begun');
-  const lines = await lines_of(begun);
-  const row = lines.getRecords().find(({ id }) => id === line.id)!;
-  row.set_values({ note: 'Ring twice' });
-  lines.addRecord({ values: { product: 1, quantity: 61, price: 2.5 } });
+  (await lines_of(begun)).addRecord({ values: { product: 1, quantity: 61, price: 2.5 } });
   await end(before);
-  sale.comment = line.note = 'By a colleague';
+  sale.comment = 'By a colleague';
 
-  const told = async () => {
-    const connection = await start(store);
-    const form = await open_sale(connection, sale);
-    const questions = connection.notifications.dialog_queue;
-    await until(() => questions.length && !form.processing, 'the question');
-    expect(questions.map(({ message }) => message)).toEqual([
-      expect.stringMatching(/Comment: Begun\n.*Note: Ring twice$/),
-    ]);
-    return { connection, form };
-  };
-  const { connection, form } = await told();
+  const after = await start(store);
+  const form = (await reopen(after, sale.id)) as Screen;
+  expect(after.notifications.dialog_queue[0]!.message).toMatch(/Comment: Begun$/);
+  // The question is still open.
   expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
   set(form, 'priority', 'urgent');
-  await end(connection);
-  const last = await told();
-  expect((await lines_of(last.form)).getRecords().length).toBe(count + 1);
-  expect(shown(last.form).get_value('priority')).toBe('urgent');
-  // The server ends the session, too, before the user has answered.
-  last.connection.logout(true);
-  await end(last.connection);
-  const { connection: again } = await told();
-  const [question] = again.notifications.dialog_queue;
-  await question!.callbackWrapper(question!.actions[0]!.callback);
-  await end(again);
-  expect([...store.entries.values()].join()).not.toContain('Ring twice');
+  await end(after);
+  const last = await start(store);
+  const again = (await reopen(last, sale.id)) as Screen;
+  expect((await lines_of(again)).getRecords().length).toBe(count + 1);
+  expect(shown(again).get_value('priority')).toBe('urgent');
+  expect(last.notifications.dialog_queue).toEqual([]);
 });
 
-test.each([
-  ['stays on the device', false],
-  ['is gone with the comment that was discarded', true],
-])('a new line whose list is still coming when the user signs out %s', async (_case, is_discarded) => {
+test('a begun sale whose lines are still coming stays on the device when the user signs out', async () => {
   const sale = draft();
   const store = new MemoryStore();
   const before = await start(store);
   const begun = await open_sale(before, sale);
-  if (is_discarded) set(begun, 'comment', 'Begun');
+  set(begun, 'comment', 'Begun');
   (await lines_of(begun)).addRecord({ values: { product: 1, quantity: 61 } });
   await end(before);
 
@@ -1285,11 +1218,150 @@ test.each([
   await lines.ready;
   await opening;
   sign_out(after);
-  const [question] = after.notifications.dialog_queue;
-  expect(!!question).toBe(is_discarded);
-  if (question) await question.actions.find(({ name }) => name === 'Discard')!.callback!();
+  expect(after.notifications.dialog_queue).toEqual([]);
   await until(() => after.status === false, 'the end of the session');
   lines.release();
   await end(after);
-  expect(kept_forms(await start(store)).left.length).toBe(is_discarded ? 0 : 1);
+  expect(kept_forms(await start(store)).left.length).toBe(1);
+});
+
+test('the reason for an action that is no longer possible is named at one start only', async () => {
+  const sale = draft();
+  const store = new MemoryStore();
+  const before = await start(store);
+  const form = await open_sale(before, sale);
+  const cancel = { type: 'link', target_view: 25, modal: true, inline_loading: true };
+  const dialog = (await new Action(cancel, form).execute([shown(form)])) as Screen;
+  await until(() => dialog.active_record, 'the dialog');
+  set(dialog, 'reason', 'Late');
+  await end(before);
+  // A colleague cancels the sale, so this dialog never opens again.
+  sale.state = 'cancelled';
+  const told = async () => {
+    const connection = await start(store);
+    await quiet(server);
+    await end(connection);
+    return snack_texts(connection);
+  };
+  expect([await told(), await told()]).toEqual([['Not saved yet: Cancel sale'], []]);
+});
+
+test('a password that was typed before the app ended is not called kept', async () => {
+  const { db, designs } = server.world;
+  const pin = { type: 'char', description: 'PIN', hide_value: true };
+  const { fields } = db.model('specimen')!;
+  fields.pin = pin as Json;
+  onTestFinished(() => {
+    delete fields.pin;
+  });
+  designs.edit(81).fields.push({ id: 999, name: 'pin', ...pin, visible: true } as Json);
+  const store = new MemoryStore();
+  const before = await start(store);
+  set(await open_view(before, 81, { current_search: [['id', '=', 1]] }), 'pin', '4711');
+  await end(before);
+  const after = await start(store);
+  expect(await reopen(after, 1, 81)).toBeUndefined();
+  expect(snack_texts(after)).toEqual([]);
+});
+
+test('rows of a list whose view the record names are there again with a new machine', async () => {
+  const store = new MemoryStore();
+  const before = await start(store);
+  const form = await open_view(before, 501);
+  await until(() => shown(form).get_value('spares_view'), 'the defaults');
+  set(form, 'name', 'Mixer');
+  (await lines_of(form, 'spares')).addRecord({ values: { name: 'Hook' } });
+  await end(before);
+  const again = (await reopen(await start(store), 0, 501)) as Screen;
+  const spares = (await lines_of(again, 'spares')).getRecords();
+  expect([shown(again).get_value('name'), spares.map(row => row.get_value('name'))]).toEqual([
+    'Mixer',
+    ['Hook'],
+  ]);
+});
+
+const quantities = (field: One2ManyField) => field.getRecords().map(row => row.get_value('quantity'));
+
+/** Adds the lines of a sale to a form without records, as for a group booking or a checklist. */
+function with_lines(view: number) {
+  const { designs } = server.world;
+  const lines = designs.view(21)!.fields.find(({ name }) => name === 'lines') as Json;
+  const display_view = { ...lines.display_view, data_origin: 'none' };
+  designs.edit(view).fields.push({ ...lines, id: designs.new_id(), domain: undefined, display_view });
+}
+
+test('rows typed into a list without records of its own are there again after the app has ended', async () => {
+  with_lines(25);
+  const store = new MemoryStore();
+  const before = await start(store);
+  const form = await open_view(before, 25);
+  const lines = await lines_of(form);
+  for (const quantity of [1, 2, 3]) lines.addRecord({ values: { product: 1, quantity } });
+  await end(before);
+
+  const again = await open_view(await start(store), 25);
+  const list = await lines_of(again);
+  await until(() => list.getRecords().length && !again.processing, 'the rows');
+  expect(quantities(list)).toEqual([1, 2, 3]);
+});
+
+async function opened_step(screen: Screen) {
+  await until(() => screen.current_modals[0]?.active_record, 'the step');
+  const form = screen.current_modals[0] as Screen;
+  await until(() => shown(form).get_value('reason') && !form.processing, 'its record');
+  return { form, lines: await lines_of(form) };
+}
+/**
+ * Presses a button in the sale's workflow. The server asks for a reason, and brings two rows. It uses the same form for
+ * several steps.
+ */
+async function press(connection: Connection, sale: Row, name: string, pending_token: unknown) {
+  const screen = await open_sale(connection, sale);
+  const lines = [1, 2].map(quantity => ({ id: -10 - quantity, product: quantity, quantity }));
+  const defaults = { reason: 'Usual', lines };
+  const next_action = { ...server.world.workflows.ask_why(sale), pending_token, defaults };
+  server.world.faults.add({ path: '*run_transition*', body: { next_action }, times: 1 });
+  const button = (screen.workflow || undefined)?.visible_buttons.find(each => each.name === name) as Json;
+  await button.custom_action.execute([shown(screen)]);
+  return opened_step(screen);
+}
+/** The user types something into the step of a sale, which the server goes on waiting for. */
+async function begin_step(sale: Row) {
+  with_lines(25);
+  const token = server.world.workflows.ask_why(sale)!.pending_token;
+  const store = new MemoryStore();
+  const connection = await start(store);
+  const { form, lines } = await press(connection, sale, 'cancel', token);
+  form.get_field_by_name('reason')!.set_value('Typed', shown(form));
+  lines.getRecords()[1]!.set_values({ quantity: 7 });
+  const restart = async () => {
+    await end(connection);
+    return start(store);
+  };
+  return { screen: form.parent as Screen, token, restart };
+}
+
+test.each([
+  ['the app has ended', true],
+  ['a look at another sale', false],
+])('a workflow step has its rows once after %s, with what was typed there', async (_case, ends) => {
+  const sale = draft();
+  const other = server.world.db.all('sale').find(({ id, company }) => id !== sale.id && company === 1)!;
+  const { screen, token, restart } = await begin_step(sale);
+  if (!ends) {
+    await screen.do_search({ current_search: [['id', '=', other.id]] });
+    await until(() => !screen.current_modals.length, 'the step to make way');
+    await screen.do_search({ current_search: [['id', '=', sale.id]] });
+  }
+  const { form, lines } = await (ends ? press(await restart(), sale, 'cancel', token) : opened_step(screen));
+  expect([shown(form).get_value('reason'), quantities(lines)]).toEqual(['Typed', [1, 7]]);
+});
+
+test('what was typed for a step stays out of the next one, which a colleague has led to', async () => {
+  const sale = draft();
+  const { restart } = await begin_step(sale);
+  const connection = await restart();
+  sale.state = 'confirmed';
+  const { form, lines } = await press(connection, sale, 'deliver', 'next');
+  expect([shown(form).get_value('reason'), quantities(lines)]).toEqual(['Usual', [1, 2]]);
 });

@@ -5,10 +5,8 @@ import { made_once } from '../expr/common/made-once';
 import { new_uuid } from '../expr/common/uuid';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import { wanted_id } from '../records/group/loading';
-import { fill_new_record } from '../records/record/defaults';
 import { is_one2many } from '../records/record/field-index';
-import type { LostSave } from '../records/record/lost-save';
-import type { RowsSaved } from '../records/record/sent-lists';
+import type { Record } from '../records/record/record';
 import { saved_somewhere } from '../records/record-ids';
 import { is_same_record } from '../records/same-record';
 import type { RecordId } from '../records/types';
@@ -18,19 +16,15 @@ import { is_kept, screens_of, with_opened } from '../session/open-screens/in-sig
 import { is_object } from '../session/requests/answers';
 import { in_background } from '../session/requests/background';
 import { begin_in_session, company_in, is_session_over, one_for_each_person } from '../session/session-owner';
-import { discards_in, has_edits, is_begun_elsewhere } from '../session/unsaved-work';
+import { has_edits, is_begun_elsewhere } from '../session/unsaved-work';
 import {
   copy_of,
   type FormCopy,
+  is_new,
   is_own_form,
-  left_out,
-  lists_alone,
-  type Missed,
   type Place,
   place_of,
-  put_into_values,
-  put_record,
-  put_rows,
+  put_back,
   typed_texts,
 } from './form-copy';
 import { KeptFiles } from './kept-files';
@@ -47,7 +41,7 @@ import type { Screen } from './screen/screen';
 /** In ms: what is typed is stored after this time, all at once, so that typing stays fast. */
 const pause = 1000;
 /** In ms: the longest time that a form is covered while its lists are read. */
-const longest_read = 30_000;
+const longest_cover = 30_000;
 /** In characters: phones can't read longer storage entries. */
 const longest_entry = 500_000;
 
@@ -59,8 +53,8 @@ export interface Left extends FormCopy {
   text: string;
   /** The user has chosen to go on with it. */
   is_wanted?: boolean;
-  /** A form has its record back, but not its lists yet. */
-  is_half_back?: boolean;
+  /** The blank record that the user wants to fill in before this one. */
+  waits_for?: Record;
 }
 
 /** For each form with unsaved changes: the key of its copy, and the company for which the changes were begun. */
@@ -72,11 +66,9 @@ export class KeptForms {
   readonly left = observable.array<Left>([], { deep: false });
   /** The code of their view has failed. They stay on the device until the next start. */
   private readonly failed = new Set<Left>();
-  /** The user is being told that the server has changed these values since. They stay on the device until that is read. */
-  private readonly told = new Set<Left>();
   /** The forms that had unsaved changes when they were last looked at. */
   private forms: readonly Screen[] = [];
-  /** Forms that get a copy back now. The device keeps that copy until all is there. */
+  /** Forms that get a copy back now. */
   private readonly covered = observable.map<Screen, Left>(undefined, { deep: false });
   /** What the device should have. */
   private wanted: Copies = new Map();
@@ -170,7 +162,6 @@ export class KeptForms {
     return copies;
   }
   private text_of(screen: Screen, company = this.company, former?: string): string | undefined {
-    if (this.covered.has(screen)) return former;
     try {
       const copy = copy_of(screen, company);
       return copy && this.files.pack(copy);
@@ -222,19 +213,10 @@ export class KeptForms {
     this.forms = this.forms.filter(each => !open.has(each));
     this.write(copies);
   }
-  /** Called when the user discards what a form shows, because lists that could not be read may have more of it. */
-  discard(screen: Screen) {
-    const more = this.left.filter(
-      copy =>
-        (copy.is_half_back && this.covered.get(screen) === copy) ||
-        ((copy.lists_alone || copy.left_out) && this.is_of(copy, screen)),
-    );
-    for (const copy of more) this.drop(copy);
-  }
-  /** Keeps what was typed into the form of a workflow step, which makes way and will ask again. */
-  put_aside(screen: Screen) {
+  /** Keeps what was typed into a form that makes way: a workflow step will ask again, a new record is offered by "New". */
+  put_aside(screen: Screen, waits_for?: Record) {
     const text = this.text_of(screen);
-    if (text) this.leave(text);
+    if (text) this.leave(text).waits_for = waits_for;
   }
   drop(copy: Left) {
     this.left.remove(copy);
@@ -265,16 +247,15 @@ export class KeptForms {
   }
   /** Whether this form shows the place of the copy, and can take it now. */
   private belongs(copy: Left, screen: Screen): boolean {
-    if (!this.is_of(copy, screen)) return false;
-    if (copy.lists_alone) return Object.keys(copy.lists).every(name => is_free(list_in(screen, name)));
+    if (!this.is_of(copy, screen) || lists_in(copy, screen).some(cannot_take)) return false;
     // A begun record never takes the place of another one.
-    return !!copy.id || !!copy.step || !has_edits(screen);
+    return !is_new(copy) || (!has_edits(screen) && screen.active_record !== copy.waits_for);
   }
   private copy_for(screen: Screen): Left | undefined {
     // The next user of the device has the same connection.
     if (this.covered.has(screen) || is_session_over(this)) return undefined;
     try {
-      const taken = new Set([...this.failed, ...this.told, ...this.covered.values()]);
+      const taken = new Set([...this.failed, ...this.covered.values()]);
       return this.left.find(copy => !taken.has(copy) && this.belongs(copy, screen));
     } catch {
       // The code of a view has failed.
@@ -284,82 +265,47 @@ export class KeptForms {
   private async give_back(screen: Screen) {
     const copy = this.copy_for(screen);
     if (!copy) return;
-    // What this form showed before may have been saved or discarded a moment ago.
-    this.store();
-    // The user must not type before all is there.
     this.covered.set(screen, copy);
     screen.set_processing(true);
+    const work = this.put_back(copy, screen);
+    // The user should not type before all is there, but can't wait for ever.
+    void at_most(longest_cover, ended(work)).then(() => screen.set_processing(false));
     try {
-      await this.put_back(copy, screen);
+      await work;
     } catch (error) {
       this.failed.add(copy);
       throw error;
     } finally {
-      copy.is_half_back = false;
-      screen.set_processing(false);
       this.covered.delete(screen);
       this.store();
     }
   }
+  /** The form gets all at once, when its record and its lists have been read. Until then, the copy stays as it is. */
   private async put_back(copy: Left, screen: Screen) {
-    for (const work of [screen.running_setup, screen.running_search]) await ended(work);
-    await when(() => !screen.data.loading);
-    if (!(await this.is_left(copy))) return;
+    await settled(screen);
+    const { active_record: shown } = screen;
+    const lists = lists_in(copy, screen);
+    if (shown) for (const list of lists) list.initialize(shown);
+    const is_shown = () => is_kept(screen) && is_same_record(screen.active_record, shown);
+    await when(() => !is_shown() || lists.every(({ list_screen }) => list_screen));
+    for (const { list_screen: list } of lists) if (list) await settled(list);
     const { copy: read, lost } = await this.files.unpack<FormCopy>(copy.text);
     // Records made offline have got the server's ids since.
     const form = (this.connection.db_handler?.with_server_ids({ ...read }) ?? read) as FormCopy;
-    if (!is_kept(screen) || is_session_over(this) || !this.belongs(copy, screen)) return;
-    const { active_record: blank } = screen;
-    if (!blank) {
-      // A colleague has deleted the record.
-      const texts = [form.name, ...typed_texts(form, screen)];
-      return in_background(this.tell(form, [{ texts, kept: form }], lost, copy));
-    }
-
-    const discards = discards_in(screen);
-    const { record, missed } = put_record(screen, form);
-    copy.is_half_back = true;
-    const is_asked = !form.id && !form.step && !screen.context.board_tile && !copy.is_wanted;
-    if (is_asked) in_background(ask_about_copy(screen, blank));
-    const is_shown = () => is_kept(screen) && is_same_record(screen.active_record, record);
-    const lists = Object.keys(form.lists).flatMap(name => list_in(screen, name) ?? []);
-    for (const field of lists) field.initialize(record);
-    const are_there = when(() => !is_shown() || lists.every(list => is_read(list) || cannot_be_read(list)));
-    await at_most(longest_read, are_there);
-    await Promise.all(lists.map(({ list_screen }) => ended(list_screen?.running_setup)));
-    if (discards_in(screen) !== discards) return this.drop(copy);
-    if (!is_shown()) return;
-
-    const unread = lists.filter(list => !is_read(list)).map(({ name }) => name);
+    if (!(await this.is_left(copy)) || is_session_over(this)) return;
+    if (!is_shown() || !this.belongs(copy, screen)) return;
+    const { active_record: former } = screen;
     runInAction(() => {
-      const rows = lists.filter(is_read).map(list => ({ list, ...put_rows(list, form.lists[list.name]!) }));
-      const in_lists = new Map(rows.map(({ list, missed }) => [list.name, missed]));
-      const all_missed = [...missed, ...rows.flatMap(each => each.missed)];
-      const rows_saved: RowsSaved = is_stored => {
-        for (const each of rows) each.rows_saved(is_stored);
-      };
-      if (form.lost) record.work.lost = { ...form.lost, rows_saved } as LostSave;
+      // A colleague may have deleted the record.
+      const missed = former
+        ? put_back(screen, form, former, lists)
+        : [{ texts: [form.name, ...typed_texts(form, screen)] }];
       // From now on, the form is kept like any other.
       this.left.remove(copy);
-      if (!form.id) put_into_values(record, form, unread);
-      // The changes of lists that can't be read now follow later.
-      else if (unread.length) this.leave(this.files.pack(lists_alone(form, unread)));
-      const rest =
-        form.id && all_missed.length
-          ? this.leave(this.files.pack(left_out(form, missed, in_lists)))
-          : undefined;
-      in_background(this.tell(form, all_missed, lost, rest));
+      tell_given_back(this.connection, form, missed, lost);
     });
-    if (form.lacks_defaults) void fill_new_record(record);
-    record.ask_again();
-  }
-  /** If the app or the session ends before the user has read what was left out, they are told again. */
-  private async tell(form: FormCopy, missed: Missed[], lost: string[], copy?: Left) {
-    if (copy) this.told.add(copy);
-    if (!is_session_over(this)) await tell_given_back(this.connection, form, missed, lost);
-    if (!copy) return;
-    this.told.delete(copy);
-    if (!is_session_over(this)) this.drop(copy);
+    if (former && is_new(copy) && !screen.context.board_tile && !copy.is_wanted)
+      in_background(ask_about_copy(this, screen, former));
   }
 }
 
@@ -369,22 +315,22 @@ function id_in({ active_record: record, current_search, data }: Screen): RecordI
   return data.load_failure === 'gone' ? wanted_id(current_search) : undefined;
 }
 
-function list_in(screen: Screen, name: string): One2ManyField | undefined {
-  const field = screen.get_field_by_name(name);
-  return field && is_one2many(field) ? field : undefined;
-}
-function is_read(field: One2ManyField | undefined): boolean {
-  const list = field?.list_screen;
-  if (!list || !list.initialized || list.data.loading || list.data.load_failure) return false;
-  return !list.initialize_data || list.data.loads.has_answer;
-}
+/** The lists that take rows of the copy. If the record names the view of a list, a new record needs a list of its own. */
+const lists_in = (copy: FormCopy, screen: Screen): One2ManyField[] =>
+  Object.keys(copy.lists).flatMap(name => {
+    const field = screen.get_field_by_name(name);
+    return field && is_one2many(field) && !(is_new(copy) && field.display_view_expr) ? field : [];
+  });
 /** Closing the form of a row restores the list as it was before. */
-const is_free = (field: One2ManyField | undefined): boolean =>
-  is_read(field) && field!.open_screens.length === 1;
-const cannot_be_read = ({ list_screen: list }: One2ManyField): boolean =>
-  !!list && (!!list.load_failed || !!list.data.load_failure);
+const cannot_take = ({ list_screen: list, open_screens }: One2ManyField): boolean =>
+  !!list && (!!list.load_failed || !!list.data.load_failure || open_screens.length > 1);
 
 const ended = (work: Promise<unknown> | undefined) => Promise.resolve(work).catch(() => {});
+/** Ends when the screen has its fields and records, or has failed to read them. */
+async function settled(screen: Screen) {
+  for (const work of [screen.running_setup, screen.running_search]) await ended(work);
+  await when(() => !screen.data.loading);
+}
 
 /** Leaves out the oldest forms if there are too many. */
 function within_limit(forms: ReadonlyMap<string, string>): [string, string][] {

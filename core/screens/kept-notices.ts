@@ -10,21 +10,21 @@ import { is_kept } from '../session/open-screens/in-sight';
 import { is_session_over } from '../session/session-owner';
 import { names_of, unsaved_in } from '../session/unsaved-work';
 import { ask_about_begun, is_begun } from './begun';
-import type { FormCopy, Missed } from './form-copy';
+import { type FormCopy, is_new, type Missed } from './form-copy';
 import type { KeptForms, Left } from './kept-forms';
 import type { Screen } from './screen/screen';
 
 // What users are told about forms that they left unsaved, in the app or before it ended.
+
+/** In ms. At the start of the app, people often look elsewhere first. */
+const time_to_notice = 30_000;
 
 /** Called at the start of the app. The message leads to the forms when it is pressed. */
 export async function tell_begun(forms: KeptForms) {
   const { connection } = forms;
   const { locale, notifications } = connection;
   const begun: Left[] = [];
-  const here = forms.left.filter(({ company }) => company === forms.company);
-  // A stored record can have several copies, such as one with what was left out of it.
-  const places = new Map(here.map(copy => [copy.id ? `${copy.view} ${copy.id}` : copy.key, copy]));
-  for (const copy of places.values()) {
+  for (const copy of forms.left.filter(each => each.company === forms.company && !each.was_named)) {
     if (!copy.step || !(await is_step_answered(connection, copy.step))) begun.push(copy);
     else if (!is_session_over(forms)) {
       forms.drop(copy);
@@ -34,13 +34,26 @@ export async function tell_begun(forms: KeptForms) {
   }
   if (!begun.length || is_session_over(forms)) return;
   const names = [...new Set(begun.map(({ name }) => name))];
-  tell_unsaved(connection, names, () => lead_to(connection, begun));
+  const told = tell_unsaved(connection, names, () => lead_to(connection, begun), time_to_notice);
+  when(
+    () => !begun.some(copy => forms.left.includes(copy)),
+    () => told.remove(),
+  );
+  // The action that opens a dialog may no longer be possible. Then the user can't get rid of its copy.
+  const in_dialogs = begun.filter(copy => is_new(copy) && copy.around?.length);
+  for (const copy of in_dialogs) copy.text = JSON.stringify({ ...JSON.parse(copy.text), was_named: true });
+  forms.store();
 }
 
-function tell_unsaved({ locale, notifications }: Connection, names: readonly string[], open: () => unknown) {
+function tell_unsaved(
+  { locale, notifications }: Connection,
+  names: readonly string[],
+  open: () => unknown,
+  timeout?: number,
+) {
   const message = translated(locale, 'Not saved yet: {names}', { names: names.join('; ') });
   const action = { label: translated(locale, 'Open'), callback: open };
-  return notifications.addSnack({ message, level: 'info', action });
+  return notifications.addSnack({ message, level: 'info', action, timeout });
 }
 
 /**
@@ -77,36 +90,40 @@ function lead_to(connection: Connection, begun: readonly Left[]) {
 }
 
 /** Asks about a begun record that has taken the place of the `blank` one. */
-export async function ask_about_copy(screen: Screen, blank: Record) {
+export async function ask_about_copy(forms: KeptForms, screen: Screen, blank: Record) {
   // Only its actions tell whether the form can be saved.
   await when(() => !screen.initialize_actions || screen.actions_failed !== undefined);
-  const begin_another = () =>
+  const show_blank = () => {
+    screen.data.clearRecords();
+    screen.data.addRecord({ existing_record: blank });
+    screen.set_active_record(blank);
+  };
+  const begin_another = async () => {
+    // The saved record may still be on its way into the form.
+    await screen.do_search({ current_search: [] });
+    runInAction(show_blank);
+  };
+  const put_off = () =>
     runInAction(() => {
-      screen.data.clearRecords();
-      screen.data.addRecord({ existing_record: blank });
-      screen.set_active_record(blank);
+      forms.put_aside(screen, blank);
+      show_blank();
     });
-  if (is_kept(screen) && is_begun(screen) && !is_session_over(screen)) ask_about_begun(screen, begin_another);
+  if (is_kept(screen) && is_begun(screen) && !is_session_over(screen))
+    ask_about_begun(screen, { begin_another, put_off });
 }
 
-/** Ends when the user has read what was left out. `lost` are the names of files that the device doesn't have. */
-export async function tell_given_back(
-  connection: Connection,
-  { id }: FormCopy,
-  missed: Missed[],
-  lost: string[],
-) {
+/** `lost` are the names of files that the device doesn't have. */
+export function tell_given_back(connection: Connection, { id }: FormCopy, missed: Missed[], lost: string[]) {
   const { locale, notifications } = connection;
   const message = translated(locale, 'Your unsaved changes are still here.');
   if (id && !missed.length) notifications.addSnack({ message, level: 'info' });
-  const left_out = tell(
+  tell(
     connection,
     'This has changed on the server since, so what you had typed was left out:\n{values}',
     missed.flatMap(({ texts }) => texts),
     missed.flatMap(({ use }) => use ?? []),
   );
   tell(connection, 'These files were not kept on the device. Choose them again:\n{values}', lost);
-  await when(() => !left_out?.is_open);
 }
 
 function tell(
@@ -115,9 +132,9 @@ function tell(
   lines: readonly string[],
   use_typed: readonly (() => void)[] = [],
 ) {
-  if (!lines.length) return undefined;
+  if (!lines.length) return;
   const values = { values: lines.join('\n') };
   const use_all = () => use_typed.map(use => use());
   const choice = use_typed.length ? [['Use what I had typed', 'transparent_border', use_all] as const] : [];
-  return ask_person(connection, message, [['OK', 'primary'], ...choice], { values });
+  ask_person(connection, message, [['OK', 'primary'], ...choice], { values });
 }

@@ -354,7 +354,7 @@ test('offers no "Save" for a form that can only be sent by a workflow step', asy
   form.get_field_by_name('comment')!.set_value('Typed', shown(form));
   ask_before_leaving(form, () => {});
   const [question] = connection.notifications.dialog_queue;
-  expect(question).toMatchObject({ message: 'You have unsaved changes. Discard them?' });
+  expect(question!.message).toContain('You have unsaved changes. Discard them?');
   expect(question!.actions.map(({ name }) => name)).toEqual(['Discard', 'Cancel']);
 });
 

@@ -77,7 +77,6 @@ interface KeptForms {
   go_on(): void;
   store(): void;
   forget_open(): void;
-  discard(screen: Screen): void;
   put_aside(screen: Screen): void;
 }
 

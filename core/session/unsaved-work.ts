@@ -70,7 +70,6 @@ export const discards_in = (screen: Screen): number =>
   (discards.get(screen) ?? 0) + (screen.field_instance && screen.parent ? discards_in(screen.parent) : 0);
 export function note_discarded(screen: Screen) {
   discards.set(screen, (discards.get(screen) ?? 0) + 1);
-  session_services.kept_forms?.(screen.connection).discard(screen);
   // Otherwise the answer to a save under way would take these values for new edits, and put them back into the record.
   for (const record of records_in(screen)) {
     try {
@@ -118,9 +117,8 @@ function ask_before_end(connection: Connection) {
   ask_to_save(connection, question, screens.flatMap(unsaved_in), () => ask_about_messages(connection));
 }
 
-/** The key of a form with a begun record that waits in its group. */
-const begun_at = (screen: Screen) =>
-  [...(screen.group.begun ?? [])].find(([, waiting]) => waiting === screen)?.[0];
+/** The company and the view of a form with a begun record that waits in its group. */
+const begun_at = (screen: Screen): string | undefined => screen.group.begun?.get(screen);
 /**
  * True for a begun record that waits until the user works for its company again. Until then it can't be saved, so signing
  * out leaves it on the device.
@@ -196,18 +194,19 @@ function ask_to_save(
 }
 
 /** What the user can do with the unsaved changes of these screens before `go_on`. */
-export function ways_on(screens: readonly Screen[], go_on: () => void, give_up?: () => void) {
+export function ways_on(screens: readonly Screen[], go_on: () => unknown, give_up?: () => void) {
+  /** Returns whether all was saved. */
   const save = async (is_wanted: () => boolean) => {
-    // After a restart of the app, the lists of a form may still be coming.
-    await when(() => !screens.some(({ processing }) => processing));
     // The second save stores what the user typed during the first. If they closed the question, they stay.
     const save_now = async () => (await save_all(screens)) && is_wanted();
-    if ((await save_now()) && (await save_now())) go_on();
+    if (!(await save_now()) || !(await save_now())) return false;
+    await go_on();
+    return true;
   };
   const discard = () => {
     screens.forEach(note_discarded);
     give_up?.();
-    go_on();
+    return go_on();
   };
   // Some changes can't be saved alone, such as the values for a step of a workflow.
   return { are_saved: screens.every(can_save), save, discard, about: in_lines(names_of(screens)) };
@@ -222,7 +221,7 @@ export function names_of(screens: readonly Screen[]): string[] {
       return screen.view.title ?? '';
     }
   });
-  return [...new Set(names)].filter(Boolean);
+  return names.filter(Boolean);
 }
 const in_lines = (names: readonly string[]) =>
   names.map(name => `<p><b>${escape_text(name)}</b></p>`).join('');
@@ -335,8 +334,7 @@ export function resume_work(connection: Connection) {
   if (!own.length || !user_context || !group) return;
   const key_of = ({ id, view }: Screen) => view.custom_id || id;
   const is_taken = (screen: Screen) => {
-    const begun = begun_at(screen);
-    const shown = begun ? group.begun.get(begun) : group.screens.get(key_of(screen));
+    const shown = !begun_at(screen) && group.screens.get(key_of(screen));
     return !!shown && shown !== screen && unsaved_in(shown).length > 0;
   };
   const resumed = own.filter(
@@ -353,7 +351,7 @@ export function resume_work(connection: Connection) {
       for (const screen of screens) {
         const begun = begun_at(screen);
         screen.group = group;
-        if (begun) group.begun.set(begun, screen);
+        if (begun) group.begun.set(screen, begun);
         else {
           group.screens.set(key_of(screen), screen);
           group.active_screen = screen;

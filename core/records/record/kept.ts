@@ -1,17 +1,15 @@
 import { runInAction } from 'mobx';
 import type { Field } from '../../fields/field/field';
-import type { One2ManyField } from '../../fields/one2many/one2many';
 import { is_object } from '../../session/requests/answers';
 import { own } from '../by-name';
 import { BinaryValue, condition_value } from '../holders/binary-value';
 import { NewCalculatedValue } from '../holders/calculated-value';
 import { known_to_server, saved_somewhere } from '../record-ids';
-import { is_same_record } from '../same-record';
 import type { RecordId, RecordValues } from '../types';
 import { type EditHistory, field_of } from './edits';
 import { field_index } from './field-index';
 import { is_close } from './lost-creation';
-import { type Identity, identities, identity_of, next_row_id, type Sent } from './new-rows';
+import { type Identity, identity_of, next_row_id, type Sent } from './new-rows';
 import { note_unanswered, still_asked } from './on-change';
 import type { Record } from './record';
 import { names_to_save, shown_lists } from './values';
@@ -109,15 +107,6 @@ function kept_sent(at: Pick<Record, 'screen'>, row: Identity | undefined): KeptS
   const { saving: _, known, values, ...sent } = row.sent;
   // After a restart, provisional ids say nothing.
   return { ...sent, known: [...known].filter(saved_somewhere), values: plain_values(at, values) };
-}
-
-/** The rows of a list that the user has deleted, although the server may have them. */
-export function deleted_but_sent({ name, list_screen: screen, current_record: holder }: One2ManyField) {
-  if (!screen) return [];
-  return [...identities(screen).values()].flatMap(row => {
-    const is_here = row.field.name === name && row.holder && holder && is_same_record(row.holder, holder);
-    return (is_here && row.delete_stored && kept_sent({ screen }, row)) || [];
-  });
 }
 
 /** Rows that were new get another provisional id, because this run of the app may have given theirs to others. */

@@ -238,7 +238,6 @@ export abstract class DerivedScreen extends ScreenState {
     const edited =
       this.single_record && active_record ? [active_record] : this.loaded_records.filter(has_changes);
     const names = data_origin === 'none' ? [(about && about.rec_name) || ''] : edited.map(name_or_start);
-    if (data_origin === 'none' && !names[0]) return '';
     const shown = names.length > 3 ? [...names.slice(0, 3), '...'] : names;
     return [title, shown.filter(Boolean).join(', ')].filter(Boolean).join(': ');
   }

@@ -257,6 +257,7 @@ export const spanish: { [english: string]: string } = {
   'This has changed since you saw it:\n{changes}': 'Esto ha cambiado desde que lo vio:\n{changes}',
   'Not sent yet. First look at what has changed.': 'Aún no se ha enviado. Mire primero lo que ha cambiado.',
   'Save & new': 'Guardar y nuevo',
+  Later: 'Más tarde',
   'Which one do you want to open?': '¿Cuál quiere abrir?',
   'These files were not kept on the device. Choose them again:\n{values}':
     'Estos archivos no se han conservado en el dispositivo. Elíjalos de nuevo:\n{values}',

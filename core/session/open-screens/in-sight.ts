@@ -4,7 +4,7 @@ import type { ScreenGroup } from './screen-group';
 
 /** All screens of a group, with the forms of begun records. A group made by a script may have neither. */
 export const screens_of = (group: ScreenGroup | false | null | undefined): Screen[] =>
-  group ? [group.screens, group.begun].flatMap(screens => (screens ? [...screens.values()] : [])) : [];
+  group ? [...(group.screens?.values() ?? []), ...(group.begun?.keys() ?? [])] : [];
 
 type Embedding = Extract<Screen['field_instance'], object>;
 const is_embedding = (field: Field): field is Embedding => 'view_screen' in field || 'list_screen' in field;

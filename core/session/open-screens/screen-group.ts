@@ -51,8 +51,11 @@ export class ScreenGroup {
 
   @observableRef accessor connection: Connection;
   readonly screens = observable.map<Key, Screen>(undefined, { deep: false });
-  /** Forms with a new record that is not saved yet, while their view shows another record: see `put_aside`. */
-  readonly begun = observable.map<string, Screen>(undefined, { deep: false });
+  /**
+   * Forms with a new record that is not saved yet, while their view shows another record: see `put_aside`. Each has its
+   * company and its view.
+   */
+  readonly begun = observable.map<Screen, string>(undefined, { deep: false });
   @observableRef accessor active_screen: Screen | false = false;
   @observableRef accessor context_menu_handler: ContextMenuHandler | false;
   @observableRef accessor attachment_capture_handler: AttachmentCaptureHandler | false;

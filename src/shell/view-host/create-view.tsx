@@ -151,7 +151,7 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
       const begun = begins_record(definition, search_state(params)) && take_up(group, definition.id);
       if (!begun) return add();
       show_again(begun);
-      ask_about_begun(begun, add, give_up(begun));
+      ask_about_begun(begun, { begin_another: add, give_up: give_up(begun) });
     };
     reopen.current = open;
     const show = () => {
@@ -164,7 +164,7 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
       const state = search_state(params);
       if (leads_to_shown(former, state)) in_background(former.reopen_with_edits(state));
       else if (is_begun(former) && begins_record(definition, state))
-        ask_about_begun(former, add, give_up(former));
+        ask_about_begun(former, { begin_another: add, give_up: give_up(former) });
       else if (put_aside(former)) open();
       else ask_before_leaving(former, open, give_up(former));
     };
