@@ -1,5 +1,5 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
-import { is_step_answered } from '../records/workflow/human-input';
+import { is_step_answered } from '../records/workflow/asked-step';
 import type { Connection } from '../session/connection/connection';
 import { is_object } from '../session/requests/answers';
 import { Failure } from '../session/requests/failures';

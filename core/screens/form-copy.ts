@@ -22,7 +22,7 @@ import { find_listed_rows, note_sent_before } from '../records/record/sent-lists
 import { shown_lists } from '../records/record/values';
 import { saved_somewhere } from '../records/record-ids';
 import type { RecordId } from '../records/types';
-import { step_of_form } from '../records/workflow/human-input';
+import { step_of_form } from '../records/workflow/asked-step';
 import { is_object } from '../session/requests/answers';
 import { has_edits } from '../session/unsaved-work';
 import type { Screen } from './screen/screen';

@@ -10,7 +10,7 @@ import type { Record } from '../records/record/record';
 import { saved_somewhere } from '../records/record-ids';
 import { is_same_record } from '../records/same-record';
 import type { RecordId } from '../records/types';
-import { step_of_form } from '../records/workflow/human-input';
+import { step_of_form } from '../records/workflow/asked-step';
 import type { Connection } from '../session/connection/connection';
 import { is_kept, screens_of, with_opened } from '../session/open-screens/in-sight';
 import { is_object } from '../session/requests/answers';

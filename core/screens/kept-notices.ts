@@ -1,6 +1,6 @@
 import { runInAction, when } from 'mobx';
 import type { Record } from '../records/record/record';
-import { is_step_answered } from '../records/workflow/human-input';
+import { is_step_answered } from '../records/workflow/asked-step';
 import type { Connection } from '../session/connection/connection';
 import { translated } from '../session/language/translated';
 import { address_of } from '../session/navigation/screen-names';

@@ -38,6 +38,8 @@ export const spanish: { [name: string]: string } = {
   'Copied !': 'Copiado',
   '{count} workflow steps are running in the background. The records will update when they finish.':
     '{count} pasos del flujo se ejecutan en segundo plano. Los registros se actualizarán cuando terminen.',
+  'This version of the app can\'t show the next step: "{type}".':
+    'Esta versión de la aplicación no puede mostrar el siguiente paso: "{type}".',
   'This step has been answered or closed.': 'Este paso ya tiene respuesta o se ha cerrado.',
   '1 record': '1 registro',
   '{count} records': '{count} registros',

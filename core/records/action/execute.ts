@@ -7,7 +7,7 @@ import type { Screen } from '../../screens/screen/screen';
 import type { ScreenCallback } from '../../screens/types';
 import { ask_person } from '../../session/notices/questions';
 import type { DialogNotification } from '../../session/notices/snacks';
-import { is_object, succeeded, Unreachable } from '../../session/requests/answers';
+import { succeeded, Unreachable } from '../../session/requests/answers';
 import { in_background } from '../../session/requests/background';
 import { tell_failure } from '../../session/requests/failures';
 import { is_session_over } from '../../session/session-owner';
@@ -23,7 +23,7 @@ import { settle } from '../record/save';
 import { find_rows, is_on_its_way, rows_in_doubt } from '../record/sent-lists';
 import { saved_somewhere } from '../record-ids';
 import { is_searched } from '../single-record';
-import { asked_step } from '../workflow/human-input';
+import { asked_step } from '../workflow/asked-step';
 import { see_at_press } from '../workflow/seen';
 import type { Action } from './action';
 import { subject_of } from './change-data';
@@ -379,10 +379,8 @@ const do_work: ActionStep = async run => {
 
 /** If the server asks the user for something, the work goes on with their answer. */
 const open_asked_step: ActionStep = ({ action, records, result }) => {
-  const asked_for = asked_step(result);
-  const goes_on = !(is_object(result) && result.next_action);
-  if (!asked_for) return goes_on;
-  return action.screen.open_human_input(asked_for, records).then(() => goes_on);
+  const step = asked_step(result);
+  return !step || action.screen.open_human_input(step, records).then(() => false);
 };
 
 const deselect_done: ActionStep = ({ action, kind, given, records }) => {

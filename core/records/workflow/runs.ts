@@ -10,7 +10,7 @@ import { Record } from '../record/record';
 import { latest_records, replace_named } from '../record/replacing';
 import { saved_somewhere } from '../record-ids';
 import type { RecordId } from '../types';
-import { asked_step } from './human-input';
+import { asked_step } from './asked-step';
 import { see_at_press } from './seen';
 
 export interface RunOptions {

@@ -4,7 +4,8 @@ import { is } from '../../../devserver/views/build';
 import type { Button } from '../../fields/button';
 import { createField } from '../../fields/create-field';
 import { plain_screen } from '../testing';
-import { build_workflow_definition, open_human_input_modal } from './human-input';
+import { open_human_input_modal } from './human-input';
+import { build_workflow_definition } from './question';
 import { Workflow } from './transitions';
 
 type Json = any;

@@ -8,7 +8,7 @@ import { from_press_on } from '../record/before-save';
 import { names_in_dialog } from '../record/name';
 import type { Record } from '../record/record';
 import type { WorkflowDefinition } from '../types';
-import { asked_step } from './human-input';
+import { asked_step, is_form_step } from './asked-step';
 
 const is_button = (field: Field): field is Button => field.type === 'button';
 
@@ -75,7 +75,7 @@ export class Workflow {
     const custom_path = `/workflow/${screen.id}/run_transition/${button.name}`;
     const options = { transition: button.name, custom_path };
     const result = await execute_with(this.transition_action, records, options);
-    if (!result || asked_step(result)) return;
+    if (!result || is_form_step(asked_step(result))) return;
     const message = button.attributes.transition_message;
     if (message && screen.navigate) {
       const named = names_in_dialog(screen, records) + message;

@@ -22,6 +22,7 @@ import { find_name, names_in_message } from '../record/name';
 import type { Record } from '../record/record';
 import { known_to_server } from '../record-ids';
 import type { RecordId, WorkflowWait } from '../types';
+import { asked_step } from './asked-step';
 import { note_failed_step } from './failed-steps';
 import { note_seen } from './seen';
 
@@ -276,11 +277,12 @@ export async function on_settled(screen: Screen, ...waits: WorkflowWait[]): Prom
 async function go_on_after(screen: Screen, wait: WorkflowWait, is_own: boolean) {
   screen.note_workflow_settled(wait);
   if (wait.record) send_refused(screen, [wait.record], wait);
-  if (wait.next_action?.type === 'open_form_modal') {
+  const asked_for = asked_step(wait);
+  if (asked_for) {
     const pressed = started(screen.connection).screens.get(wait.id);
     const asks = pressed && !is_session_over(pressed) ? pressed : screen;
     // The form may wait until the user has stopped typing. Meanwhile, other steps may end.
-    in_background(asks.open_human_input(wait.next_action, is_set_run(wait) ? [] : wait.record, true, is_own));
+    in_background(asks.open_human_input(asked_for, is_set_run(wait) ? [] : wait.record, true, is_own));
     return;
   }
   const step = wait.node || wait.workflow;

@@ -846,6 +846,17 @@ test.each([
   expect(opened).toEqual([['Cancel sale', false]]);
 });
 
+test('the user is told when only a newer version of the app can show the next step', async () => {
+  const id = draft();
+  const screen = await open_sale(id);
+  const body = { next_action: { type: 'sign_on_glass' } };
+  server.world.faults.add({ path: '/actions/classmethod', body, times: 1 });
+  sales().find(sale => sale.id === id)!.comment = 'Ready to sign';
+  await screen.actions.find(({ name }) => name === 'apply_discount')!.execute();
+  expect(snack_texts(connection).join()).toContain('"sign_on_glass"');
+  expect(shown(screen).get_value('comment')).toBe('Ready to sign');
+});
+
 test('an action on a line can ask the user after another screen was open', async () => {
   const [sale] = sales() as [Json];
   const screen = await open_sale(sale.id);

@@ -3,6 +3,7 @@ import type { ScreenAgentManager } from '../../agents/screen-manager';
 import type { AgentSessionRecord } from '../../agents/types';
 import type { Record } from '../../records/record/record';
 import type { HumanInputStep, RecordId, WorkflowWait } from '../../records/types';
+import type { StepSubject } from '../../records/workflow/asked-step';
 import * as human_input from '../../records/workflow/human-input';
 import * as locks from '../../records/workflow/locks';
 import * as runs from '../../records/workflow/runs';
@@ -86,7 +87,7 @@ export abstract class ScreenWithBackgroundWork extends DerivedScreen {
   /** Opens the form of a workflow step that needs input from the user. */
   open_human_input(
     step: HumanInputStep,
-    subject?: human_input.StepSubject,
+    subject?: StepSubject,
     interrupts?: boolean,
     is_own?: boolean,
   ): Promise<Screen | false> {
