@@ -481,11 +481,10 @@ test('what was typed for an approval is there again after a colleague has closed
   const { id, screen, form } = await approval();
   const { workflows, db } = server.world;
   workflows.cancel(workflows.step_of(db.get('sale', id)!)!.pending_token);
+  const told = vi.spyOn(connection.notifications, 'addSnack');
   await approve(form);
   expect([state_of(id), screen.current_modals]).toEqual(['waiting', []]);
-  expect(snack_texts(connection).filter(text => text.includes('answered'))).toEqual([
-    expect.stringContaining('This step has been answered or closed.'),
-  ]);
+  expect(told.mock.calls.map(([{ message }]) => message)).toEqual(['This step has been answered or closed.']);
   await press(screen, 'answer');
   const next = await step_form(screen);
   await until(() => shown(next).get_value('reason') === 'A good customer', 'the typed reason');
@@ -584,11 +583,12 @@ test('an approval that a colleague has answered does not follow the user', async
   await open_view(connection, 11);
   const { pending_token } = server.world.workflows.step_of(sales().find(sale => sale.id === id)!)!;
   server.world.workflows.submit(pending_token, 1, { reason: 'For a colleague' });
+  const told = vi.spyOn(connection.notifications, 'addSnack');
   const list = await open_view(connection, 10);
   await until(() => !form.is_open, 'the form to close');
   expect([list.current_modals, asked('/cancel')]).toEqual([[], 0]);
-  const told = () => snack_texts(connection).includes('This step has been answered or closed.');
-  await until(told, 'the message');
+  const message = 'This step has been answered or closed.';
+  expect(told).toHaveBeenCalledWith(expect.objectContaining({ message }));
 });
 
 test('the next user on the device is not asked what the first one has started', async () => {
@@ -852,8 +852,10 @@ test('the user is told when only a newer version of the app can show the next st
   const body = { next_action: { type: 'sign_on_glass' } };
   server.world.faults.add({ path: '/actions/classmethod', body, times: 1 });
   sales().find(sale => sale.id === id)!.comment = 'Ready to sign';
+  const told = vi.spyOn(connection.notifications, 'addSnack');
   await screen.actions.find(({ name }) => name === 'apply_discount')!.execute();
-  expect(snack_texts(connection).join()).toContain('"sign_on_glass"');
+  const message = expect.stringContaining('"sign_on_glass"');
+  expect(told).toHaveBeenCalledWith(expect.objectContaining({ message }));
   expect(shown(screen).get_value('comment')).toBe('Ready to sign');
 });
 
