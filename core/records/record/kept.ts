@@ -1,5 +1,6 @@
 import { runInAction } from 'mobx';
 import type { Field } from '../../fields/field/field';
+import { is_same_value } from '../../session/requests/alike';
 import { is_object } from '../../session/requests/answers';
 import { own } from '../by-name';
 import { BinaryValue, condition_value } from '../holders/binary-value';
@@ -8,7 +9,6 @@ import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordId, RecordValues } from '../types';
 import { type EditHistory, field_of } from './edits';
 import { field_index } from './field-index';
-import { is_close } from './lost-creation';
 import { type Identity, identity_of, next_row_id, type Sent } from './new-rows';
 import { note_unanswered, still_asked } from './on-change';
 import type { Record } from './record';
@@ -147,9 +147,6 @@ export const sent_before = ({ known, ...sent }: KeptSent): Sent => ({ ...sent, k
 
 const is_same = (one: unknown, other: unknown) =>
   JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
-/** Servers round numbers, or write them as text, and have several ways to write nothing. */
-const is_alike = (stored: unknown, known: unknown) =>
-  is_same(stored || null, known || null) || is_close(Number(stored), known);
 
 /**
  * Leaves out what the server has already, and the fields that a colleague has changed since, with all that follows from
@@ -161,9 +158,9 @@ export function without_changed(record: Record, kept: KeptRecord): { kept: KeptR
   const shown = (name: string) => plain(condition_value(record.get_value(name)));
   const is_news = (name: string) => {
     const is_unchanged = Object.hasOwn(before, name)
-      ? is_alike(shown(name), before[name])
+      ? is_same_value(before[name], shown(name))
       : !record.get_field(name)?.has_value(record);
-    const is_own = own(sent_values, name)?.some(sent => is_alike(shown(name), sent));
+    const is_own = own(sent_values, name)?.some(sent => is_same_value(sent, shown(name)));
     return !is_unchanged && !is_own && !is_same(shown(name), values[name]);
   };
   const typed = kept.edits.flatMap(([name, , , asked]) => (asked ? [] : name));

@@ -2,6 +2,7 @@ import { made_once } from '../../expr/common/made-once';
 import { dated_as, holds_number, type_of } from '../../expr/field-types';
 import type { Clause } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
+import { is_same_value } from '../../session/requests/alike';
 import { Failure } from '../../session/requests/failures';
 import { session_of } from '../../session/session-owner';
 import { read_rows_apart } from '../group/apart';
@@ -12,9 +13,12 @@ import type { Record } from './record';
 /** The longest text to search for, because the search is part of the address of the request. */
 const longest_text = 200;
 
-/** False for texts that the search may miss: some servers trim them. */
-const keeps_its_form = (value: unknown) =>
-  typeof value !== 'string' || (value !== '' && value.length <= longest_text && value === value.trim());
+/**
+ * False for values that identify nothing, such as 0 and false, and for texts that the search may miss: some servers trim
+ * them.
+ */
+const identifies = (value: unknown) =>
+  !!value && (typeof value !== 'string' || (value.length <= longest_text && value === value.trim()));
 
 /** The highest id of this model that the app knows. A record that is created from now on gets a higher one. */
 export function newest_known({ model, connection, data }: Screen): number {
@@ -44,7 +48,7 @@ export function search_for_sent({ screen }: OnScreen, sent: RecordValues): Claus
     const type = field && !row_fields.includes(field) && field.type;
     // A link to another unsaved row was sent with a provisional id, which the server doesn't store.
     const is_own_id = type === 'many2one' && typeof value === 'number' && value < 0;
-    const is_plain = ['string', 'number', 'boolean'].includes(typeof value) && keeps_its_form(value);
+    const is_plain = ['string', 'number', 'boolean'].includes(typeof value) && identifies(value);
     const is_secret = !!field && field.hide_value;
     return name !== 'id' && type && type_of(type).comes_back_as_sent && is_plain && !is_own_id && !is_secret
       ? [[name, '=', value]]
@@ -80,24 +84,18 @@ export function comparison(
     numbers.includes(name) ? [] : name,
   );
   const compared = [...others, ...numbers];
-  // A row without any text or link, such as a measurement, can't be told from others with other numbers.
-  const has_name = others.some(name => values[name]);
   return (stored, most) => {
     let changed = 0;
-    let is_alike = has_name;
+    // A row without any text or link, such as a measurement, can't be told from others with other numbers.
+    let is_alike = others.length > 0;
     for (let at = 0; at < compared.length; at++) {
-      if (is_close(values[compared[at]], stored[compared[at]])) continue;
+      if (is_same_value(values[compared[at]], stored[compared[at]])) continue;
       if (++changed > most) return false;
       if (at < others.length) is_alike = false;
     }
     return !changed || is_alike || (is_stored && changed * 2 <= compared.length);
   };
 }
-
-export const is_close = (one: unknown, other: unknown) =>
-  one === other ||
-  String(one) === String(other) ||
-  (typeof one === 'number' && Math.abs(one - Number(other)) < 0.01);
 
 /**
  * The newest record that the search finds, without those that the app knows to have created. A failure also if the

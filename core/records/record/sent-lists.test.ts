@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
-import { connection, server, settled, until, with_server } from '../../screens/testing';
+import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
 import { Action } from '../action/action';
 import type { ActionDefinition } from '../types';
 import type { Record } from './record';
@@ -20,8 +20,8 @@ const notes_since = (count: number) =>
     .slice(count)
     .flatMap(({ note }) => (note === 'Delivery' ? [] : note));
 
-async function shown_lines(form: Screen): Promise<One2ManyField> {
-  const lines = form.get_field_by_name('lines') as One2ManyField;
+async function shown_lines(form: Screen, name = 'lines'): Promise<One2ManyField> {
+  const lines = form.get_field_by_name(name) as One2ManyField;
   lines.initialize(active(form));
   await until(() => lines.list_screen?.initialized && lines.list_screen.actions.length, 'the list of lines');
   await settled(lines.list_screen!);
@@ -264,3 +264,18 @@ test('a line that the server has merged with another one leaves the list, and is
   expect(notes_since(count)).toEqual(['First']);
   expect(lines.getRecords().map(row => row.get_value('note'))).toEqual(['First', 'Delivery']);
 });
+
+test.each([null, undefined, 0, ''])(
+  'stores a new row once after a lost answer, though the server writes %j for its empty boxes',
+  async nothing => {
+    const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
+    const items = await shown_lines(form, 'items');
+    items.addRecord({ values: { name: 'Added', done: false } });
+    server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+    expect(await save(form)).toBeFalsy();
+    const added = () => server.world.db.all('specimen.item').filter(({ name }) => name === 'Added');
+    added()[0]!.done = nothing;
+    expect(await save(form)).toBeTruthy();
+    expect(added()).toHaveLength(1);
+  },
+);

@@ -3,6 +3,7 @@ import { made_once } from '../../expr/common/made-once';
 import type { Clause } from '../../expr/types';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
+import { pair_alike } from '../../session/requests/alike';
 import { is_object } from '../../session/requests/answers';
 import { in_background } from '../../session/requests/background';
 import { Failure } from '../../session/requests/failures';
@@ -247,21 +248,17 @@ function name_in_order(rows: readonly Identity[], stored: readonly RecordId[]) {
   for (const [at, row] of rows.entries()) name_row(row, free[at]);
 }
 
-/**
- * Finds the rows by their values, the most alike first: many servers change what they store, and add rows of their own.
- * Returns those that are missing.
- */
+/** Finds the rows by their values, and returns those that are missing. */
 function name_alike(rows: readonly Identity[], stored: readonly StoredRow[], screen: Screen): Identity[] {
-  const free = [...stored].sort((one, other) => one.id - other.id);
-  let left = rows.map(row => ({ row, is_like: comparison(screen, row.sent!) }));
-  for (let most = 0; left.length && free.length && most <= screen.fields.length; most++) {
-    left = left.filter(({ row, is_like }) => {
-      const at = free.findIndex(each => !row.sent!.known.has(each.id) && is_like(each, most));
-      if (at >= 0) name_row(row, free.splice(at, 1)[0].id);
-      return at < 0;
-    });
-  }
-  return left.map(({ row }) => row);
+  const sent = rows.map(row => ({ row, is_like: comparison(screen, row.sent!) }));
+  const pairs = pair_alike(
+    sent,
+    stored,
+    screen.fields.length,
+    ({ row, is_like }, each, differences) => !row.sent!.known.has(each.id) && is_like(each, differences),
+  );
+  for (const [{ row }, id] of pairs) name_row(row, id);
+  return sent.flatMap(each => (pairs.has(each) ? [] : each.row));
 }
 
 function forget_rows(missing: readonly Identity[], screen: Screen) {

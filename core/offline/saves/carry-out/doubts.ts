@@ -1,6 +1,6 @@
 import type { StoredRow } from '../../../records/types';
 import { ask_about_twin } from '../../../session/notices/questions';
-import { bare_id } from '../../../session/requests/answers';
+import { is_same_value } from '../../../session/requests/alike';
 import { Failure } from '../../../session/requests/failures';
 import { ask, is_text, list_of } from '../../../session/requests/reading';
 import { is_session_over } from '../../../session/session-owner';
@@ -94,12 +94,12 @@ function changed_since(
 ): StoredRow {
   // The search for the record has the values that were sent, and the list from which the twin comes may lack some.
   const sent = Object.fromEntries((save.doubt ?? []).map(([name, , value]) => [name, value]));
-  const is_same = (value: unknown, other: unknown) =>
-    String(with_ids(value, ids) ?? '') === String(bare_id(other) ?? '');
   const changed = [...rows_in(store, save)].flatMap(([copy, { place, values }]) => {
     const all = rows.get(copy.split(':')[0]!) ?? [];
     const stored = place.owner ? all.find(({ id }) => id === ids.get(place.id)) : { ...sent, ...twin };
-    const left = Object.entries(values).filter(([name, value]) => !is_same(value, stored?.[name]));
+    const left = Object.entries(values).filter(
+      ([name, value]) => !is_same_value(with_ids(value, ids), stored?.[name]),
+    );
     return left.length || !place.owner || !stored ? [[place, Object.fromEntries(left)] as const] : [];
   });
   return members_with_ids(nested(changed), ids) as StoredRow;

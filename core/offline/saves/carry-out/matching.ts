@@ -1,4 +1,5 @@
 import type { RecordValues, StoredRow } from '../../../records/types';
+import { is_same_value, pair_alike } from '../../../session/requests/alike';
 import { bare_id, same_id } from '../../../session/requests/answers';
 import type { Database } from '../../database';
 import type { PendingTransaction, RecordCopy } from '../../documents';
@@ -62,11 +63,7 @@ const comparable = (sent: RecordValues, row: RecordValues) =>
       !is_lasting(value),
   );
 const count_differences = (sent: RecordValues, row: RecordValues): number =>
-  comparable(sent, row).filter(([name, value]) =>
-    typeof value === 'number' && typeof row[name] === 'number'
-      ? Math.abs(value - row[name]) >= 0.01
-      : String(value).trim() !== String(row[name] ?? '').trim(),
-  ).length;
+  comparable(sent, row).filter(([name, value]) => !is_same_value(value, row[name])).length;
 
 /** Whether a row of the server may be the record that was created from these values. */
 const is_like = (sent: RecordValues, row: RecordValues): boolean =>
@@ -121,31 +118,25 @@ function ids_of_lines(
   const taken = new Set(copies.map(({ id }) => created.get(id)));
   // The record that was saved with the lines. Later, a line may have been given to another one in its own list.
   const owner = Number(changed.find(copy => !lines[copy])?.split(':')[1]);
-  const free = rows.filter(({ id }) => !taken.has(id)).sort((one, other) => one.id - other.id);
-  const pairs: [number, number][] = [];
-  let left = copies
+  const lost = copies
     .filter(({ _id, id }) => lines[_id] && is_lasting(id) && !created.has(id))
-    .sort((one, other) => one.id - other.id);
-  const most = Math.max(0, ...left.map(({ _id }) => lines[_id].names.length));
-  for (let differences = 0; left.length && free.length && differences <= most; differences++)
-    left = left.filter(copy => {
+    .sort((one, other) => one.id - other.id)
+    .map(copy => {
       const { names, links } = lines[copy._id];
-      const sent = first_values(pending, copy, [...names, ...links]);
-      const is_linked = (row: StoredRow) =>
-        links.every(name => {
-          const ids = [copy[name], owner].map(id => (is_lasting(id) ? created.get(id) : id));
-          // Without the link, the row may belong to another record, so everything must be the same.
-          return name in row ? ids.some(id => same_id(bare_id(row[name]), id)) : !differences;
-        });
-      const at = free.findIndex(
-        row =>
-          is_linked(row) &&
-          count_differences(sent, row) <= Math.min(differences, comparable(sent, row).length * change),
-      );
-      if (at >= 0) pairs.push([copy.id, free.splice(at, 1)[0].id]);
-      return at < 0;
+      return { copy, names, links, sent: first_values(pending, copy, [...names, ...links]) };
     });
-  return pairs;
+  const most = Math.max(0, ...lost.map(({ names }) => names.length));
+  const free = rows.filter(({ id }) => !taken.has(id));
+  const pairs = pair_alike(lost, free, most, ({ copy, links, sent }, row, differences) => {
+    const is_linked = links.every(name => {
+      const ids = [copy[name], owner].map(id => (is_lasting(id) ? created.get(id) : id));
+      // Without the link, the row may belong to another record, so everything must be the same.
+      return name in row ? ids.some(id => same_id(bare_id(row[name]), id)) : !differences;
+    });
+    const allowed = Math.min(differences, comparable(sent, row).length * change);
+    return is_linked && count_differences(sent, row) <= allowed;
+  });
+  return [...pairs].map(([{ copy }, id]) => [copy.id, id]);
 }
 
 /** Rows of the server, by model. */
