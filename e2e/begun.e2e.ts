@@ -34,8 +34,8 @@ const see_customer = (page: Page, name: string) =>
 
 /** Answers the question that "New" asks about a begun record. */
 async function answer(page: Page, name: string, choice: string) {
-  const question = page.getByRole('dialog').filter({ hasText: 'You have begun this before' });
-  await question.getByText(name).waitFor();
+  // The question about another one may follow at once.
+  const question = page.getByRole('dialog').filter({ hasText: 'Go on with it?' }).filter({ hasText: name });
   await question.getByRole('button', { name: choice, exact: true }).click();
   await question.waitFor({ state: 'detached' });
 }

@@ -241,9 +241,8 @@ export class KeptForms {
     if (id === undefined || latest(copy.id) !== latest(id) || copy.company !== this.company) return false;
     const { around, view } = place_of(screen, id);
     const text = (records: Place['around']) => String(records?.map(([model, id]) => [model, latest(id)]));
-    // Older versions knew a step by its token, and not the record around a dialog.
-    if (copy.view !== view && copy.view !== screen.view.custom_id) return false;
-    return !!id || !copy.around || text(copy.around) === text(around);
+    // Older versions did not know the record around a dialog.
+    return copy.view === view && (!!id || !copy.around || text(copy.around) === text(around));
   }
   /** Whether this form shows the place of the copy, and can take it now. */
   private belongs(copy: Left, screen: Screen): boolean {

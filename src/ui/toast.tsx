@@ -135,12 +135,8 @@ function remove_old(which: (toast: Toast) => boolean) {
   remove(toasts.filter(toast => performance.now() - toast.shown > settled && which(toast)));
 }
 
-/**
- * Called when the user goes to another page. Removes old toasts, except those for work that is still running and those that
- * lead to another page themselves.
- */
-export const leave_toasts_behind = () =>
-  remove_old(({ duration, action }) => duration !== Number.POSITIVE_INFINITY && !action);
+/** Called when the user goes to another page. Removes old toasts, except those for work that is still running. */
+export const leave_toasts_behind = () => remove_old(({ duration }) => duration !== Number.POSITIVE_INFINITY);
 
 /** Called when a confirmation dialog opens. Keeps only the newest toast, as more of them would cover the question. */
 export function make_room_for_question() {

@@ -7,7 +7,16 @@ import { sign_out } from '../../../core/session/unsaved-work';
 import { useTranslate } from '../../hooks/translate';
 import { on_back } from '../../host/back';
 import { focus_within, remember_focus } from '../../host/keys';
-import { palette, SafeArea, ScrollView, spacing, typography, useOpenWindow, useTokens } from '../../ui';
+import {
+  palette,
+  SafeArea,
+  ScrollView,
+  spacing,
+  typography,
+  useNoToastsOver,
+  useOpenWindow,
+  useTokens,
+} from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { note_foreign_press } from '../../ui/second-press';
 import { CategoryMenuItem, HeadingMenuItem, ListItem } from './items';
@@ -27,6 +36,7 @@ export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
 
   const is_open = useDrawerStatus() === 'open';
   useOpenWindow(is_open && !stands_open);
+  const clear = useNoToastsOver(is_open && !stands_open);
   useEffect(() => {
     // The menu may have closed by a tap on its backdrop. A quick second tap must not open the record below.
     if (!is_open) return note_foreign_press();
@@ -71,25 +81,27 @@ export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
           <Image source={{ uri: theme.logo }} style={styles.logo} resizeMode="contain" aria-hidden />
         ) : null}
       </View>
-      <ScrollView contentContainerStyle={styles.content}>
-        <View ref={entries} role="navigation" aria-label={translate('Menu')}>
-          {(connection.menu_tree as MenuNode[]).map((node, i) => draw(node, 0, i))}
-        </View>
-        <View style={[styles.foot, { borderColor: colors.border.subtle }]}>
-          <Pressable
-            role="button"
-            style={styles.row}
-            onPress={() => db_handler && props.navigation.navigate('Status')}
-          >
-            <Text style={[styles.strong, { color: offline_mode ? palette.red700 : palette.green700 }]}>
-              {offline_mode ? '  OFFLINE' : '  ONLINE'}
-            </Text>
-          </Pressable>
-          <Pressable role="button" style={styles.row} onPress={() => sign_out(connection)}>
-            <Text style={[styles.strong, { color: colors.text.muted }]}>{translate('Cerrar sesión')}</Text>
-          </Pressable>
-        </View>
-      </ScrollView>
+      <View {...clear} style={styles.entries}>
+        <ScrollView contentContainerStyle={styles.content}>
+          <View ref={entries} role="navigation" aria-label={translate('Menu')}>
+            {(connection.menu_tree as MenuNode[]).map((node, i) => draw(node, 0, i))}
+          </View>
+          <View style={[styles.foot, { borderColor: colors.border.subtle }]}>
+            <Pressable
+              role="button"
+              style={styles.row}
+              onPress={() => db_handler && props.navigation.navigate('Status')}
+            >
+              <Text style={[styles.strong, { color: offline_mode ? palette.red700 : palette.green700 }]}>
+                {offline_mode ? '  OFFLINE' : '  ONLINE'}
+              </Text>
+            </Pressable>
+            <Pressable role="button" style={styles.row} onPress={() => sign_out(connection)}>
+              <Text style={[styles.strong, { color: colors.text.muted }]}>{translate('Cerrar sesión')}</Text>
+            </Pressable>
+          </View>
+        </ScrollView>
+      </View>
     </SafeArea>
   );
 });
@@ -97,6 +109,7 @@ export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
 const styles = StyleSheet.create({
   header: { height: 84, maxHeight: '25%', padding: 10, borderBottomWidth: 1 },
   logo: { flex: 1, maxWidth: 187, width: '100%', alignSelf: 'center' },
+  entries: { flex: 1 },
   content: { flexGrow: 1, paddingVertical: spacing.sm },
   foot: { marginTop: 'auto', paddingTop: spacing.sm, borderTopWidth: 1 },
   row: { minHeight: 44, alignItems: 'center', justifyContent: 'center' },
