@@ -226,7 +226,7 @@ journey('a read-only value is fully visible on small phones', async ({ open, ser
     await expect.poll(hidden).toBeLessThanOrEqual(0);
   }
   // On this screen the value needs two lines, however small its letters are.
-  await page.setViewportSize({ width: 320, height: 568 });
+  await page.setViewportSize({ width: 305, height: 568 });
   await expect.poll(kind).toBe('TEXTAREA');
   await expect.poll(hidden).toBeLessThanOrEqual(0);
 });
@@ -274,7 +274,7 @@ journey('a long read-only value is level with the field beside it', async ({ pag
   const { db } = server.world;
   const sale = db.all('sale').find(({ number }) => number === 'S-0002')!;
   // The app expects two lines, but letters as narrow as these need only one, whatever the font.
-  db.get('party', sale.party)!.phone = 'till it is filled in';
+  db.get('party', sale.party)!.phone = 'till it is still filled in';
   await sign_in(page, server.url);
   await open_sale(page, 'S-0002');
   await expect.poll(() => field(page, 'Customer phone').evaluate(box => box.tagName)).toBe('TEXTAREA');

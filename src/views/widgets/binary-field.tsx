@@ -70,7 +70,6 @@ export const BinaryField = observer(({ field: given, record, state_attrs, onChan
         <IconButton
           name="camera-alt"
           size={25}
-          containerStyle={styles.way}
           color="primary"
           label={about('Add file')}
           onPress={() => set_choosing(true)}
@@ -80,7 +79,6 @@ export const BinaryField = observer(({ field: given, record, state_attrs, onChan
         <IconButton
           name="close"
           size={25}
-          containerStyle={styles.way}
           color="warning"
           label={about('Remove file')}
           onPress={() => onChange(false)}
@@ -90,7 +88,6 @@ export const BinaryField = observer(({ field: given, record, state_attrs, onChan
         <IconButton
           name="file-download"
           size={25}
-          containerStyle={styles.way}
           color="primary"
           label={about('Download')}
           onPress={() => void field.download_content(record)}
@@ -113,7 +110,5 @@ export const BinaryField = observer(({ field: given, record, state_attrs, onChan
 
 const styles = StyleSheet.create({
   row: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
-  // Moves the buttons up beside the label, where there is room.
-  way: { height: 44, marginTop: -22 },
   label: { flex: 1, fontWeight: '500' },
 });

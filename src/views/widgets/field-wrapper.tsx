@@ -8,7 +8,7 @@ import { reading_time } from '../../../core/session/notices/snacks';
 import { is_focus_inside } from '../../host/keys';
 import { elevation, Icon, is_toast_shown, radii, show_toast, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
-import { FieldMetadataIndicators } from './field-metadata';
+import { below_menu, FieldMetadataIndicators, label_height } from './field-metadata';
 import { error_of } from './types';
 
 interface FieldWrapperProps {
@@ -73,65 +73,59 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
         fixed_height !== undefined && { [readonly ? 'minHeight' : 'height']: fixed_height },
       ]}
     >
-      {/* The buttons come before the value in the Tab order. `row-reverse` draws them at the right. */}
-      {'layout_screen' in field && !props.no_menu ? (
-        <View style={styles.side}>
+      <View style={styles.head}>
+        {/* A tap on the label focuses the field, and shows a long error in full. Screen readers go to the input
+            directly, so the label is hidden from them. */}
+        <Pressable
+          aria-hidden={!props.says_label}
+          tabIndex={-1}
+          disabled={!!readonly && !words}
+          style={styles.words}
+          onPress={() => {
+            if (!readonly) field.set_focus?.(true);
+            if (words && !is_toast_shown(words))
+              show_toast({ type: 'error', text: words, duration: reading_time(words, 6000) });
+          }}
+        >
+          {noLabel ? null : (
+            <Text numberOfLines={1} style={[typography.labelSmall, styles.label, { color: label }]}>
+              {field.description}
+            </Text>
+          )}
+          {required ? (
+            <Text aria-label="required" style={[typography.labelSmall, styles.star, { color: error.border }]}>
+              {' *'}
+            </Text>
+          ) : null}
+          {has_error ? (
+            <Icon name="error-outline" size={14} color={error.border} style={styles.sign} />
+          ) : null}
+          {/* The toast with the server's error disappears soon, so the error is also shown here. */}
+          {words ? (
+            <Text numberOfLines={1} style={[typography.labelSmall, styles.fault, { color: error.fg }]}>
+              {words}
+            </Text>
+          ) : null}
+        </Pressable>
+        {'layout_screen' in field && !props.no_menu ? (
           <FieldMetadataIndicators
             field={field as unknown as Field}
             record={record as Record}
             show_tooltip={props.show_tooltip}
             show_resources={props.show_resources}
           />
-        </View>
-      ) : null}
+        ) : null}
+      </View>
       <View
-        style={styles.main}
+        style={field.type === 'attachments' ? undefined : styles.body}
         onFocus={event => {
           // After a choice the form's focus moves on, but the closing list returns the keyboard focus to this field. Set
-          // the form's focus to match. Buttons beside the value are left out: a text field would take the keyboard
+          // the form's focus to match. Buttons beside the label are left out: a text field would take the keyboard
           // focus from them.
           if (is_focus_inside(event) && !readonly) field.set_focus?.(true);
         }}
       >
-        <View style={styles.row}>
-          {/* A tap on the label focuses the field, and shows a long error in full. Screen readers go to the input
-              directly, so the label is hidden from them. */}
-          <Pressable
-            aria-hidden={!props.says_label}
-            tabIndex={-1}
-            disabled={!!readonly && !words}
-            style={styles.words}
-            onPress={() => {
-              if (!readonly) field.set_focus?.(true);
-              if (words && !is_toast_shown(words))
-                show_toast({ type: 'error', text: words, duration: reading_time(words, 6000) });
-            }}
-          >
-            {noLabel ? null : (
-              <Text numberOfLines={1} style={[typography.labelSmall, styles.label, { color: label }]}>
-                {field.description}
-              </Text>
-            )}
-            {required ? (
-              <Text
-                aria-label="required"
-                style={[typography.labelSmall, styles.star, { color: error.border }]}
-              >
-                {' *'}
-              </Text>
-            ) : null}
-            {has_error ? (
-              <Icon name="error-outline" size={14} color={error.border} style={styles.sign} />
-            ) : null}
-            {/* The toast with the server's error disappears soon, so the error is also shown here. */}
-            {words ? (
-              <Text numberOfLines={1} style={[typography.labelSmall, styles.fault, { color: error.fg }]}>
-                {words}
-              </Text>
-            ) : null}
-          </Pressable>
-        </View>
-        <View style={field.type === 'attachments' ? undefined : styles.body}>{children}</View>
+        {children}
       </View>
     </View>
   );
@@ -140,24 +134,20 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
 const styles = StyleSheet.create({
   frame: {
     width: '100%',
-    flexDirection: 'row-reverse',
     minHeight: usual_height,
     borderWidth: 1,
     borderRadius: radii.md,
     paddingHorizontal: spacing.md,
-    paddingTop: spacing.xs,
     paddingBottom: 2,
     overflow: 'hidden',
   },
-  main: { flex: 1 },
-  // As high as a field with one line, so that the buttons are large enough for a finger.
-  side: { height: usual_height - 2, marginTop: -spacing.xs, justifyContent: 'center' },
-  row: { flexDirection: 'row', alignItems: 'center', minHeight: 18 },
+  head: { flexDirection: 'row', minHeight: label_height },
   words: { flex: 1, flexDirection: 'row', alignItems: 'center' },
   label: { flexShrink: 1 },
   // Otherwise the star would wrap to a second line beside a long label.
   star: { flexShrink: 0 },
   sign: { marginLeft: spacing.xs },
-  fault: { flex: 1, marginLeft: spacing.xs, fontWeight: '400' },
+  // A press on the error shows it in full, so the menu must not cover it.
+  fault: { flex: 1, marginLeft: spacing.xs, marginRight: below_menu, fontWeight: '400' },
   body: { flex: 1 },
 });

@@ -10,7 +10,7 @@ import { arrow_keys } from '../../host/keys';
 import { Button, elevation, radii, spacing, typography, useTokens, veils } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { transformToNativeStyle } from '../form/native-style';
-import { FieldMetadataIndicators } from './field-metadata';
+import { FieldMetadataIndicators, label_height } from './field-metadata';
 
 interface RadioOption {
   rec_name?: string;
@@ -155,10 +155,15 @@ const styles = StyleSheet.create({
     borderWidth: 1,
     borderRadius: radii.md,
     padding: spacing.md,
-    paddingTop: spacing.xs,
     ...elevation.low,
   },
-  head: { flexDirection: 'row', alignItems: 'center', minHeight: 24 },
+  head: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    minHeight: label_height,
+    marginTop: -spacing.md,
+    marginBottom: spacing.xs,
+  },
   label: { flex: 1 },
   options: { flexDirection: 'row', flexWrap: 'wrap', gap: spacing.sm, borderRadius: radii.md },
   readonly: { backgroundColor: veils.busy },

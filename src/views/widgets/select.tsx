@@ -77,7 +77,9 @@ export function Select<O extends object>(props: SelectProps<O>) {
         <Text numberOfLines={disabled ? undefined : lines} style={[typography.body, styles.value, { color }]}>
           {value || placeholder}
         </Text>
-        {disabled ? null : <Icon name="arrow-drop-down" size={30} color={colors.primary} />}
+        {disabled ? null : (
+          <Icon name="arrow-drop-down" size={30} color={colors.primary} style={styles.arrow} />
+        )}
       </Pressable>
       {props.multi ? (
         <SelectionList
@@ -111,4 +113,6 @@ export function Select<O extends object>(props: SelectProps<O>) {
 const styles = StyleSheet.create({
   row: { flex: 1, flexDirection: 'row', alignItems: 'center', minHeight: 32 },
   value: { ...fills_row, fontWeight: '500' },
+  // Without the empty edge of the icon, the arrow is in line with the calendars of dates and the menus of fields.
+  arrow: { marginRight: -5 },
 });

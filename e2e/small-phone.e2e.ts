@@ -1,0 +1,38 @@
+import type { Locator, Page } from 'playwright-core';
+import { button, expect, field, journey, open_route, sign_in } from './harness.ts';
+
+/** The smallest phones. Spanish has longer words than English. */
+const small_phone = { viewport: { width: 320, height: 568 } };
+
+/** Whether the whole control can be seen and pressed: at its middle and near its edges. */
+const is_whole = (control: Locator) =>
+  control.evaluate(element => {
+    const { x, y, width, height } = element.getBoundingClientRect();
+    return [3, width / 2, width - 3].every(side =>
+      element.contains(document.elementFromPoint(x + side, y + height / 2)),
+    );
+  });
+
+async function open_sales(page: Page, url: string) {
+  await sign_in(page, url, 'luis@example.com');
+  await open_route(
+    page,
+    'Pedidos de venta y seguimiento de entregas pendientes',
+    'Ventas, clientes y relaciones comerciales',
+  );
+}
+
+journey(
+  'the menu of a field lies beside its label, and covers no part of the value',
+  async ({ open, server }) => {
+    const page = await open(small_phone);
+    await open_sales(page, server.url);
+    await page.getByText('S-0001 -').click();
+    const priority = field(page, 'Prioridad');
+    await priority.waitFor();
+    expect(await is_whole(priority)).toBe(true);
+    const value = (await priority.boundingBox())!;
+    const menu = (await button(page, 'More: Prioridad').or(button(page, 'Más: Prioridad')).boundingBox())!;
+    expect(menu.y + menu.height).toBeLessThanOrEqual(value.y);
+  },
+);
