@@ -1,5 +1,5 @@
 import type { Locator, Page } from 'playwright-core';
-import { button, expect, field, journey, open_route, sign_in } from './harness.ts';
+import { button, expect, field, journey, open_route, open_specimen, sign_in } from './harness.ts';
 
 /** The smallest phones. Spanish has longer words than English. */
 const small_phone = { viewport: { width: 320, height: 568 } };
@@ -21,6 +21,21 @@ async function open_sales(page: Page, url: string) {
     'Ventas, clientes y relaciones comerciales',
   );
 }
+
+journey('on a small phone, "OK" lies within the picker of a date with its time', async ({ open, server }) => {
+  const page = await open(small_phone);
+  await sign_in(page, server.url);
+  await open_specimen(page);
+  const moment = page.getByRole('combobox', { name: 'Day and time', exact: true });
+  await moment.click();
+  const picker = page.getByRole('dialog', { name: 'Day and time' });
+  const ok = picker.getByRole('button', { name: 'OK' });
+  await expect.poll(() => is_whole(ok)).toBe(true);
+  expect(await is_whole(picker.getByRole('button', { name: 'None' }))).toBe(true);
+  await picker.getByLabel('Time').fill('09:45');
+  await ok.click();
+  await expect.poll(() => moment.textContent()).toContain('09:45');
+});
 
 journey(
   'the menu of a field lies beside its label, and covers no part of the value',

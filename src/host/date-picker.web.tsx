@@ -29,7 +29,6 @@ export function DatePicker(props: DatePickerProps) {
     picked.setHours(time[0], time[1], 0, 0);
     onPick(picked, true);
   };
-  const none = onEmpty ? <Button title={translate('None')} variant="transparent" onPress={onEmpty} /> : null;
   return (
     <Sheet
       open
@@ -39,7 +38,7 @@ export function DatePicker(props: DatePickerProps) {
       footer={
         <View style={styles.footer}>
           {kind === 'datetime' ? (
-            <>
+            <View style={styles.time}>
               <Text style={[typography.label, { color: colors.text.secondary }]}>{translate('Time')}</Text>
               <TextInput
                 aria-label={translate('Time')}
@@ -59,11 +58,14 @@ export function DatePicker(props: DatePickerProps) {
                   },
                 ]}
               />
-              <View style={styles.gap} />
-            </>
+            </View>
           ) : null}
-          {none}
-          {kind === 'datetime' ? <Button title="OK" disabled={!time || !is_open} onPress={finish} /> : null}
+          <View style={styles.buttons}>
+            {onEmpty ? <Button title={translate('None')} variant="transparent" onPress={onEmpty} /> : null}
+            {kind === 'datetime' ? (
+              <Button title="OK" disabled={!time || !is_open} onPress={finish} style={styles.ok} />
+            ) : null}
+          </View>
         </View>
       }
     >
@@ -84,10 +86,12 @@ export function DatePicker(props: DatePickerProps) {
 }
 
 const styles = StyleSheet.create({
-  // The picker of the next date opens by itself, and the user may press "OK" once more. So this row is always there, and
-  // has nothing else where "OK" lies.
-  footer: { width: '100%', minHeight: 44, flexDirection: 'row', alignItems: 'center', gap: spacing.md },
-  gap: { flex: 1 },
+  // The picker of the next date opens by itself, and the user may press "OK" once more. So the buttons' row is always
+  // there, and has nothing else where "OK" lies. On small phones, the time has a row of its own above the buttons.
+  footer: { width: '100%', flexDirection: 'row', flexWrap: 'wrap', gap: spacing.md },
+  time: { flexDirection: 'row', alignItems: 'center', gap: spacing.md },
+  buttons: { flexGrow: 1, minHeight: 44, flexDirection: 'row', justifyContent: 'space-between' },
+  ok: { marginLeft: 'auto' },
   clock: {
     width: 88,
     minHeight: 44,
