@@ -37,6 +37,17 @@ journey('on a small phone, "OK" lies within the picker of a date with its time',
   await expect.poll(() => moment.textContent()).toContain('09:45');
 });
 
+journey('on a small phone, the bars of a form and of a list show whole buttons', async ({ open, server }) => {
+  const page = await open(small_phone);
+  await open_sales(page, server.url);
+  await page.getByRole('checkbox').first().click();
+  await expect.poll(() => is_whole(button(page, 'Marcar como urgente'))).toBe(true);
+  await page.getByRole('checkbox').first().click();
+  await page.getByText('S-0001 -').click();
+  for (const name of ['Guardar', 'Eliminar', 'Acciones'])
+    await expect.poll(() => is_whole(button(page, name).last())).toBe(true);
+});
+
 journey(
   'the menu of a field lies beside its label, and covers no part of the value',
   async ({ open, server }) => {

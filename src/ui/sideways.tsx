@@ -1,18 +1,15 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { Children, type ReactElement, type ReactNode, useEffect, useRef, useState } from 'react';
+import { Platform, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { Icon } from './icon';
 import { Pressable } from './pressable';
 import { ScrollView } from './scroll-view';
+import { arrow_width, arrows_over, type Measures, type Side, scrolled_to } from './whole-buttons';
 
 /** For the pressable area around a chip: high enough for a finger, while the chip itself can be lower. */
 export const chip_room: ViewStyle = { minHeight: 44, justifyContent: 'center' };
 
-/** Width of an arrow, in points: narrower than a finger, because it covers a part of the row. */
-const arrow_width = 36;
 /** In ms after a press: an arrow stays this long at the end of the row, or the next press would hit the last button. */
 const stays = 1500;
-
-type Side = 'left' | 'right';
 
 /** A row of buttons that scrolls sideways. An arrow at either end shows that there are more, and scrolls to them. */
 export function Sideways({
@@ -28,13 +25,14 @@ export function Sideways({
   children: ReactNode;
 }) {
   const row = useRef<ScrollView>(null);
-  const measured = useRef({ width: 0, content: 0, x: 0 });
-  const [before, set_before] = useState(false);
-  const [more, set_more] = useState(false);
-  const measure = (part: Partial<typeof measured.current>) => {
-    const { width, content, x } = Object.assign(measured.current, part);
-    set_before(x > 8);
-    set_more(width > 0 && content - width - x > 8);
+  const buttons = Children.toArray(children) as ReactElement[];
+  const widths = useRef(new Map<unknown, number>());
+  const measured = useRef<Measures>({ width: 0, content: 0, x: 0, buttons: [] });
+  const [arrows, set_arrows] = useState({ left: 0, right: 0 });
+  const measure = (part: Partial<Measures>) => {
+    const known = buttons.map(({ key }) => widths.current.get(key) ?? 0);
+    const next = arrows_over(Object.assign(measured.current, part, { buttons: known }));
+    set_arrows(now => (now.left === next.left && now.right === next.right ? now : next));
   };
   const [pressed, set_pressed] = useState<{ side: Side }>();
   useEffect(() => {
@@ -43,15 +41,12 @@ export function Sideways({
   }, [pressed]);
   const scroll = (side: Side) => {
     set_pressed({ side });
-    const { width, x } = measured.current;
-    // Less than the width, so that the buttons under the arrow come into view.
-    const distance = width - 2 * arrow_width;
-    row.current?.scrollTo({ x: Math.max(0, side === 'left' ? x - distance : x + distance) });
+    row.current?.scrollTo({ x: scrolled_to(side, measured.current) });
   };
   // No label or tab stop: the row scrolls by itself when a keyboard or screen reader moves to a button.
   const arrow = (side: Side) => (
     <Pressable
-      style={[styles.arrow, { [side]: 0, backgroundColor: ground }]}
+      style={[styles.arrow, styles[side], { width: arrows[side] || arrow_width, backgroundColor: ground }]}
       onPress={() => scroll(side)}
       repeats={`scroll ${side}`}
       tabIndex={-1}
@@ -65,6 +60,7 @@ export function Sideways({
       <ScrollView
         ref={row}
         horizontal
+        style={between_arrows}
         showsHorizontalScrollIndicator={false}
         contentContainerStyle={contentContainerStyle}
         onLayout={event => measure({ width: event.nativeEvent.layout.width })}
@@ -72,22 +68,37 @@ export function Sideways({
         onScroll={event => measure({ x: event.nativeEvent.contentOffset.x })}
         scrollEventThrottle={50}
       >
-        {children}
+        {buttons.map(button => (
+          <View
+            key={button.key}
+            onLayout={event => {
+              widths.current.set(button.key, event.nativeEvent.layout.width);
+              measure({});
+            }}
+          >
+            {button}
+          </View>
+        ))}
       </ScrollView>
-      {before || pressed?.side === 'left' ? arrow('left') : null}
-      {more || pressed?.side === 'right' ? arrow('right') : null}
+      {arrows.left || pressed?.side === 'left' ? arrow('left') : null}
+      {arrows.right || pressed?.side === 'right' ? arrow('right') : null}
     </View>
   );
 }
 
+/** Makes browsers scroll a button that gets the keyboard focus into the room between the arrows. */
+const between_arrows =
+  Platform.OS === 'web' && ({ scrollPaddingLeft: arrow_width, scrollPaddingRight: arrow_width } as ViewStyle);
+
 const styles = StyleSheet.create({
-  fill: { flex: 1 },
+  fill: { flexGrow: 1, flexShrink: 1 },
   arrow: {
     position: 'absolute',
     top: 0,
     bottom: 0,
-    width: arrow_width,
-    alignItems: 'center',
     justifyContent: 'center',
+    paddingHorizontal: (arrow_width - 18) / 2,
   },
+  left: { left: 0, alignItems: 'flex-start' },
+  right: { right: 0, alignItems: 'flex-end' },
 });

@@ -6,7 +6,7 @@ import {
 import { untracked } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { type ReactNode, useContext, useState } from 'react';
-import { StyleSheet, useWindowDimensions, View } from 'react-native';
+import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { SessionContext, type ViewDefinition } from '../../../core';
 import { type FixedScreen, screen_names } from '../../../core/session/navigation/screen-names';
 import { AgentSessionsBell, ChatRoomsBell } from '../../chat/bells';
@@ -33,10 +33,38 @@ const Drawer = createDrawerNavigator<Routes>();
 
 /** In points: from this window width on, the menu is always visible beside the content. */
 const wide = 1024;
+const menu_width = 320;
 
 /** In points: below this window width the title is smaller, so that most fit between the buttons. */
 const narrow = 400;
 const buttons_width = 48 + 3 * 44 + 12;
+/** Average width of a letter, as a share of the font size. */
+const letter_width = 0.54;
+
+/** The title of a page, in two smaller lines if it is too long for one. */
+function PageTitle({ children }: { children: string }) {
+  const { colors } = useTokens();
+  const { width, fontScale } = useWindowDimensions();
+  const size = width < narrow ? 16 : 18;
+  const room = width - buttons_width - (width >= wide ? menu_width : 0);
+  const is_long = children.length * letter_width * size * fontScale > room;
+  return (
+    <Text
+      role="heading"
+      aria-level={1}
+      numberOfLines={2}
+      // Two lines of larger text would be higher than the header.
+      maxFontSizeMultiplier={1.3}
+      style={[
+        styles.title,
+        { color: colors.primary, fontSize: size },
+        is_long && { fontSize: size - 3, lineHeight: size },
+      ]}
+    >
+      {children}
+    </Text>
+  );
+}
 
 const fixed: {
   name: FixedScreen;
@@ -57,19 +85,14 @@ function useScreenOptions(): (props: DrawerScreenProps<Routes>) => DrawerNavigat
   const is_landscape = useIsPhoneLandscape();
   return ({ navigation }) => ({
     drawerType: permanent ? 'permanent' : 'front',
-    drawerStyle: { width: Math.min(320, width * 0.86), backgroundColor: palette.white },
+    drawerStyle: { width: Math.min(menu_width, width * 0.86), backgroundColor: palette.white },
     overlayColor: colors.surface.overlay,
     overlayAccessibilityLabel: translate('Close menu'),
     sceneStyle: { backgroundColor: palette.white },
     headerStyle: [{ backgroundColor: palette.white }, is_landscape && { height: 48 }],
     headerShadowVisible: true,
     headerTitleAlign: 'left',
-    headerTitleStyle: {
-      color: colors.primary,
-      fontWeight: '600',
-      fontSize: width < narrow ? 16 : 18,
-      fontFamily: 'System',
-    },
+    headerTitle: ({ children }) => <PageTitle>{children}</PageTitle>,
     // By default the header leaves room for only one button on each side.
     headerTitleContainerStyle: permanent
       ? undefined
@@ -152,6 +175,7 @@ export const DrawerRoutes = observer(() => {
 });
 
 const styles = StyleSheet.create({
+  title: { fontWeight: '600' },
   menu: { marginHorizontal: 2 },
   bells: { flexDirection: 'row', alignItems: 'center', marginRight: spacing.xs },
 });

@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
-import { StyleSheet, useWindowDimensions } from 'react-native';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
 import { lacks_record } from '../../../core/records/group/loading';
 import { known_to_server } from '../../../core/records/record-ids';
@@ -27,6 +27,9 @@ import { useLeaveAfterDeletion } from './after-deletion';
 import { useAfterSave } from './after-save';
 import { useLeaveForm } from './leave-form';
 import { RecordStepper } from './record-stepper';
+
+/** In points: room for one button with a name. */
+const least_for_names = 130;
 
 /** The list in a form whose rows the user has ticked. */
 const list_with_ticks = ({ active_record, data }: Screen) =>
@@ -80,6 +83,24 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const keeps_room =
     is_loaded && !!screen.modal && screen.initialize_actions && screen.actions_failed === undefined;
   if (!buttons.length && !deletes && !options.length && !has_list && !has_chat && !keeps_room) return null;
+  const others = buttons.filter(({ default_save }) => !default_save);
+  const icons = [deletes, has_chat, options.length].filter(Boolean).length;
+  const save = buttons
+    .filter(({ default_save }) => default_save)
+    .map(action => (
+      <Button
+        key={action.id}
+        title={action.rec_name}
+        busy={action.is_running()}
+        icon={
+          has_icon(action) ? (
+            <Icon name={action.button_icon} size={18} color={colors.text.inverse} />
+          ) : undefined
+        }
+        onPress={() => run(action)}
+        style={styles.save}
+      />
+    ));
   return (
     <Paper
       style={[
@@ -95,60 +116,51 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
           size={24}
           color="primary"
           label={translate('Back to the list')}
+          containerStyle={styles.back}
           onPress={leave}
         />
       ) : null}
+      {screen.modal ? null : save}
       <RecordStepper screen={screen} after_save={after_save} />
-      <Sideways
-        color={colors.primary}
-        ground={colors.surface.default}
-        contentContainerStyle={[styles.actions, !!screen.modal && styles.at_end]}
-      >
-        {buttons.map(action =>
-          action.default_save ? (
-            <Button
-              key={action.id}
-              title={action.rec_name}
-              busy={action.is_running()}
-              icon={
-                has_icon(action) ? (
-                  <Icon name={action.button_icon} size={18} color={colors.text.inverse} />
-                ) : undefined
-              }
-              onPress={() => run(action)}
-            />
-          ) : (
+      <View style={[styles.rest, { minWidth: 44 * icons + (others.length && least_for_names) }]}>
+        <Sideways
+          color={colors.primary}
+          ground={colors.surface.default}
+          contentContainerStyle={[styles.actions, !!screen.modal && styles.at_end]}
+        >
+          {screen.modal ? save : null}
+          {others.map(action => (
             <ActionButton
               key={action.id}
               action={action}
               color={colors.primary}
               onPress={() => run(action)}
             />
-          ),
-        )}
-        {deletes ? (
-          <ActionButton
-            brief={is_narrow}
-            action={remove}
-            color={colors.state.error.border}
-            onPress={() => {
-              if (!ticked) note_deletion();
-              run(remove);
-            }}
+          ))}
+          {deletes ? (
+            <ActionButton
+              brief={is_narrow}
+              action={remove}
+              color={colors.state.error.border}
+              onPress={() => {
+                if (!ticked) note_deletion();
+                run(remove);
+              }}
+            />
+          ) : null}
+        </Sideways>
+        {has_chat ? <RecordChatButton screen={screen} /> : null}
+        {options.length ? (
+          <IconButton
+            name="more-vert"
+            size={22}
+            color="primary"
+            label={translate('Actions')}
+            busy={options.some(action => action.is_running())}
+            onPress={() => set_open(true)}
           />
         ) : null}
-      </Sideways>
-      {has_chat ? <RecordChatButton screen={screen} /> : null}
-      {options.length ? (
-        <IconButton
-          name="more-vert"
-          size={22}
-          color="primary"
-          label={translate('Actions')}
-          busy={options.some(action => action.is_running())}
-          onPress={() => set_open(true)}
-        />
-      ) : null}
+      </View>
       <SelectionList
         open={open}
         title={translate('Actions')}
@@ -167,7 +179,9 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
 const styles = StyleSheet.create({
   bar: {
     flexDirection: 'row',
+    flexWrap: 'wrap',
     alignItems: 'center',
+    alignContent: 'center',
     minHeight: 52,
     paddingHorizontal: 2,
     borderRadius: 0,
@@ -180,8 +194,12 @@ const styles = StyleSheet.create({
   foot: { minHeight: 44 + 2 * spacing.xs + 1, paddingVertical: spacing.xs, borderTopWidth: 1 },
   // Icon buttons have their own padding. A text button at the end needs this one.
   ends_in_button: { paddingRight: spacing.md },
-  // "Save" comes first, at the left: the buttons to its right appear and disappear with the first save of a record, and
-  // must not move it. In a dialog, the buttons are at the right, as in other dialogs.
+  // "Save" comes first, at the left, and is always whole. The buttons to its right appear and disappear with the first
+  // save of a record, and must not move it. If there is no room for them, they get a row of their own.
+  back: { minWidth: 40 },
+  save: { paddingHorizontal: spacing.md },
+  rest: { flex: 1, flexDirection: 'row', alignItems: 'center' },
+  // In a dialog, the buttons are at the right, as in other dialogs.
   actions: { flexGrow: 1, alignItems: 'center' },
   at_end: { justifyContent: 'flex-end' },
 });

@@ -5,7 +5,7 @@ import { saved_somewhere } from '../../../core/records/record-ids';
 import type { Screen } from '../../../core/screens/screen/screen';
 import type { FlipDirection } from '../../../core/screens/types';
 import { useTranslate } from '../../hooks/translate';
-import { IconButton, typography, useTokens } from '../../ui';
+import { IconButton, spacing, typography, useTokens } from '../../ui';
 import type { AfterSave } from './after-save';
 
 /** Buttons to the previous and next record of the list from which the form was opened. */
@@ -27,6 +27,7 @@ export const RecordStepper = observer(({ screen, after_save }: { screen: Screen;
       <IconButton
         name="chevron-left"
         size={28}
+        containerStyle={styles.arrow}
         color="primary"
         label={translate('Previous record')}
         disabled={!session.has_prev()}
@@ -36,6 +37,7 @@ export const RecordStepper = observer(({ screen, after_save }: { screen: Screen;
       <IconButton
         name="chevron-right"
         size={28}
+        containerStyle={styles.arrow}
         color="primary"
         label={translate('Next record')}
         disabled={!session.has_next()}
@@ -52,12 +54,15 @@ export const RecordStepper = observer(({ screen, after_save }: { screen: Screen;
 
 const styles = StyleSheet.create({
   row: { flexDirection: 'row' },
+  // Narrower than other buttons: on small phones, "Save" needs the room.
+  arrow: { minWidth: 28 },
   // Below the arrows, as the bar has no room beside them.
   place: {
     ...typography.labelSmall,
     position: 'absolute',
     bottom: -4,
-    width: '100%',
+    left: -spacing.md,
+    right: -spacing.md,
     textAlign: 'center',
     pointerEvents: 'none',
   },

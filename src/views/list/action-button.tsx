@@ -1,5 +1,5 @@
 import { observer } from 'mobx-react-lite';
-import { StyleSheet, Text } from 'react-native';
+import { StyleSheet, Text, useWindowDimensions } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { BusyMark, behind_mark, Icon, radii, spacing, typography, useTokens } from '../../ui';
@@ -10,6 +10,17 @@ export function is_action_visible(action: Action, screen: Screen): boolean {
   if (action.visible_on_select) return !!screen.selected_records?.length;
   return action.show_button || !action.invisible;
 }
+
+/** Breaks a long name at the blank nearest to its middle. */
+function in_two_lines(name: string): string {
+  const blanks = [...name.matchAll(/ /g)].map(({ index }) => index);
+  const off = (at: number) => Math.abs(at - name.length / 2);
+  const at = blanks.sort((one, other) => off(one) - off(other))[0];
+  return at && name.length > 10 ? `${name.slice(0, at)}\n${name.slice(at + 1)}` : name;
+}
+
+/** In points: narrower windows have room for few buttons, so that long names need two lines. */
+const narrow = 480;
 
 interface ActionButtonProps {
   action: Action;
@@ -26,6 +37,8 @@ export const ActionButton = observer(({ action, color, onPress, brief, count }: 
   const { colors } = useTokens();
   const tint = color || colors.primary;
   const busy = action.is_running();
+  const is_narrow = useWindowDimensions().width < narrow;
+  const name = count ? `${action.rec_name} (${count})` : action.rec_name;
   return (
     <Pressable
       role="button"
@@ -38,8 +51,8 @@ export const ActionButton = observer(({ action, color, onPress, brief, count }: 
         <Icon name={action.button_icon} size={20} color={tint} style={busy && behind_mark} />
       ) : null}
       {brief && action.button_icon ? null : (
-        <Text numberOfLines={1} style={[typography.label, { color: tint }, busy && behind_mark]}>
-          {count ? `${action.rec_name} (${count})` : action.rec_name}
+        <Text numberOfLines={2} style={[typography.label, styles.name, { color: tint }, busy && behind_mark]}>
+          {is_narrow ? in_two_lines(name) : name}
         </Text>
       )}
       {busy ? <BusyMark color={tint} /> : null}
@@ -52,8 +65,11 @@ const styles = StyleSheet.create({
     flexDirection: 'row',
     alignItems: 'center',
     gap: spacing.xs,
+    justifyContent: 'center',
     minHeight: 44,
-    paddingHorizontal: spacing.md,
+    minWidth: 40,
+    paddingHorizontal: spacing.sm,
     borderRadius: radii.pill,
   },
+  name: { lineHeight: 16 },
 });

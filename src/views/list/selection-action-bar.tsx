@@ -1,13 +1,13 @@
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
-import { StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
 import type { Record } from '../../../core/records/record/record';
 import { may_delete } from '../../../core/screens/may-change';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/requests/background';
 import { useTranslate } from '../../hooks/translate';
-import { IconButton, Sideways, spacing, typography, useTokens, useWholeRows } from '../../ui';
+import { IconButton, Sideways, spacing, typography, useTokens } from '../../ui';
 import { FilterScreen } from '../filter-modal/filter-screen';
 import { ActionButton, is_action_visible } from './action-button';
 
@@ -25,6 +25,8 @@ const shows_count = ({ type }: Action) => type === 'report';
 
 /** In points: a narrower bar, such as in a tile of half a phone's width, has no room for buttons beside the number. */
 const narrow = 280;
+/** In points, on average. */
+const letter_width = 7;
 
 /** The bar above a list. It shows the number of records, or of selected ones, and the actions for them. */
 export const SelectionActionBar = observer(({ screen, shown = screen.data.records }: Props) => {
@@ -33,13 +35,15 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
   const [filters_open, set_filters_open] = useState(!!screen.default_filters_open);
   const [width, set_width] = useState(narrow);
   const in_two_lines = width < narrow && screen.button_actions.length > 0;
-  // With large text on a phone, "3 selected" would leave no room for the actions, so only the number is shown.
-  const is_number_alone = useWholeRows() || in_two_lines;
+  const { fontScale } = useWindowDimensions();
   const toggle_filters = () => set_filters_open(open => !open);
 
   const { data, filterable, filters, delete_action } = screen;
   const selected = screen.selected_records.length;
   const selecting = selected > 0;
+  const words = `${selected} ${translate('selected')}`;
+  // On small phones or with large text, the words would leave no room for the actions, so only the number is shown.
+  const has_words = words.length * letter_width * fontScale < width / 5;
   // Actions for selected records come first, because a phone has room for little more than one button.
   const buttons = screen.button_actions
     .filter(action => action !== delete_action && is_action_visible(action, screen))
@@ -103,8 +107,8 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
             label={translate('Clear selection')}
             onPress={() => screen.set_selected_record([])}
           />
-          <Text numberOfLines={1} style={[typography.label, { color }]}>
-            {is_number_alone ? selected : `${selected} ${translate('selected')}`}
+          <Text numberOfLines={1} style={[typography.label, styles.whole, { color }]}>
+            {has_words ? words : selected}
           </Text>
         </>
       ) : counted ? (
@@ -152,5 +156,6 @@ const styles = StyleSheet.create({
   fill: { flex: 1 },
   line: { flexDirection: 'row', width: '100%' },
   count: { marginLeft: spacing.md },
+  whole: { flexShrink: 0 },
   actions: { flexGrow: 1, justifyContent: 'flex-end', alignItems: 'center' },
 });
