@@ -62,3 +62,17 @@ journey(
     expect(menu.y + menu.height).toBeLessThanOrEqual(value.y);
   },
 );
+
+journey('an empty list of lines says so once', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await button(page, 'New sale').click();
+  await button(page, 'Lines (0)').click();
+  await expect.poll(() => button(page, 'Lines (0)').getAttribute('aria-expanded')).toBe('true');
+  await page.getByText('No items — tap + to add').waitFor();
+  expect(
+    await page
+      .getByText(/No records to show|Pull down/)
+      .filter({ visible: true })
+      .count(),
+  ).toBe(0);
+});

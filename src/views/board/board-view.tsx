@@ -134,7 +134,7 @@ export const GridBoardView = observer(({ screen, ScreenView }: BoardViewProps) =
   );
   return (
     <Board screen={screen}>
-      <GridHoc screen={screen} disableAnimation={false} item_sizing={{ width: -5 }}>
+      <GridHoc screen={screen} disableAnimation={false} side={spacing.xs}>
         {tiles}
       </GridHoc>
     </Board>

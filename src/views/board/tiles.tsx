@@ -2,6 +2,7 @@ import { observer } from 'mobx-react-lite';
 import type { ComponentType } from 'react';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
+import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/requests/background';
 import { type ActionWidget, type BoardWidget, ViewWidget } from '../../../core/views/board/widgets';
 import { useTranslate } from '../../hooks/translate';
@@ -19,6 +20,7 @@ import {
   ViewErrorBoundary,
 } from '../../ui';
 import { Pressable } from '../../ui/pressable';
+import { SelectionActionBar } from '../list/selection-action-bar';
 import { fills_height, tile_height } from './rows';
 
 /** The view host, which draws the screen of a tile. It is passed in, because the view host imports the board. */
@@ -40,9 +42,12 @@ const ViewTile = observer(({ widget, screen, ScreenView, whole }: TileProps & { 
   const height = tile_height(screen.type, widget.height, useWindowDimensions().height);
   const has_page = screen.type === 'html';
   const is_whole = whole && !fills_height(screen.type);
+  const is_list = ['list', 'spreadsheet'].includes(screen.type) && screen.view.type !== 'calendar';
   return (
     <Paper bordered elevation="low" style={styles.view}>
-      {widget.name ? (
+      {is_list ? (
+        <SelectionActionBar screen={screen as SpreadsheetScreen} title={widget.name} />
+      ) : widget.name ? (
         <Text
           role="heading"
           numberOfLines={1}
@@ -56,7 +61,7 @@ const ViewTile = observer(({ widget, screen, ScreenView, whole }: TileProps & { 
           <ScreenView
             screen={screen}
             height={has_page ? height : undefined}
-            view_props={whole ? { scrollEnabled: false } : undefined}
+            view_props={{ ...(whole && { scrollEnabled: false }), ...(is_list && { show_bar: false }) }}
           />
         </KeptAboveKeyboard>
       </View>

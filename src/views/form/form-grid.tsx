@@ -8,7 +8,7 @@ import { GridHoc, type GridProps } from '../grid/grid';
 import type { OpenCamera } from '../widgets/types';
 import { FormField } from './form-field';
 
-interface FormGridProps extends Omit<GridProps, 'children' | 'item_sizing'> {
+interface FormGridProps extends Omit<GridProps, 'children' | 'side'> {
   record: Record | false | undefined;
   visible_fields: readonly FieldModel[] | undefined;
   openCamera?: OpenCamera;

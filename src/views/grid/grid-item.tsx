@@ -27,16 +27,14 @@ interface GridItemProps {
   element: ReactElement;
   top: number;
   cols_qty: number;
-  gap_factor: number;
-  extra_width: number;
+  /** In points: the free room at the left and right. */
+  side: number;
   set_height(key: string, height: number): void;
 }
 
-const padding = 5;
-
 /** A cell of the grid. A move doesn't redraw its content. */
 export const GridItem = memo((props: GridItemProps) => {
-  const { item, element, top, cols_qty, gap_factor, extra_width, set_height } = props;
+  const { item, element, top, cols_qty, side, set_height } = props;
   const { i } = item;
   const { x, w } = span_of(item, cols_qty);
   const cell = useRef<View>(null);
@@ -60,8 +58,7 @@ export const GridItem = memo((props: GridItemProps) => {
         {
           left: `${(100 * x) / cols_qty}%`,
           width: `${(100 * w) / cols_qty}%`,
-          paddingLeft: padding + gap_factor / 2,
-          paddingRight: padding + gap_factor / 2 - extra_width,
+          paddingHorizontal: side,
           top,
         },
       ]}
@@ -71,4 +68,4 @@ export const GridItem = memo((props: GridItemProps) => {
   );
 });
 
-const styles = StyleSheet.create({ cell: { position: 'absolute', paddingVertical: padding } });
+const styles = StyleSheet.create({ cell: { position: 'absolute', paddingVertical: 5 } });

@@ -44,7 +44,8 @@ export interface GridProps {
   /** Stays visible below the scrolling grid. */
   footer?: ReactNode;
   remove_extra_height?: boolean;
-  item_sizing?: { width?: number };
+  /** In points: the free room at the left and right of each cell. */
+  side?: number;
   /** A reference to the scroll view. */
   scroller?: RefObject<ScrollView | null>;
   /** False to animate moving cells. */
@@ -79,8 +80,8 @@ function usePlacement(items: readonly LayoutItem[], cols: number, is_animated: b
  * desktop: each cell is as high as its content, and the cells below follow.
  */
 export const GridHoc = observer((props: GridProps) => {
-  const { screen, children, subgrid = false, footer, remove_extra_height, item_sizing } = props;
-  const { disableAnimation = true } = props;
+  const { screen, children, subgrid = false, footer, remove_extra_height } = props;
+  const { disableAnimation = true, side = subgrid ? 10 : 7.5 } = props;
   const own_scroller = useRef<ScrollView>(null);
   const { scroller = own_scroller } = props;
   const keep_input_visible = useVisibleInput(scroller);
@@ -133,8 +134,7 @@ export const GridHoc = observer((props: GridProps) => {
               element={elements.get(item.i)!}
               top={placement.tops.get(item.i)!}
               cols_qty={cols}
-              gap_factor={subgrid ? 10 : 5}
-              extra_width={item_sizing?.width ?? 0}
+              side={side}
               set_height={set_height}
             />
           ))

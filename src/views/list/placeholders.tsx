@@ -21,14 +21,14 @@ import {
 export const refresh = (screen: Screen) =>
   in_background(screen.do_search(undefined, false, { _preserve_groups: true }));
 
-/** Shown when a list has no records. */
-export const EmptyState = observer(() => {
+/** Shown when a list has no records. Only lists that scroll can be pulled down. */
+export const EmptyState = observer(({ scrolls = true }: { scrolls?: boolean }) => {
   const translate = useTranslate();
   return (
     <EmptyPanel
       icon="inbox"
       title={translate('No records to show')}
-      message={translate('Pull down to refresh')}
+      message={scrolls ? translate('Pull down to refresh') : undefined}
     />
   );
 });

@@ -15,6 +15,8 @@ interface Props {
   screen: SpreadsheetScreen;
   /** The visible records, if the list holds more. "Select all" selects only these. */
   shown?: readonly Record[];
+  /** The title of a tile, which shares the bar. It is hidden while records are selected. */
+  title?: string;
 }
 
 /**
@@ -29,7 +31,7 @@ const narrow = 280;
 const letter_width = 7;
 
 /** The bar above a list. It shows the number of records, or of selected ones, and the actions for them. */
-export const SelectionActionBar = observer(({ screen, shown = screen.data.records }: Props) => {
+export const SelectionActionBar = observer(({ screen, shown = screen.data.records, title }: Props) => {
   const { colors } = useTokens();
   const translate = useTranslate();
   const [filters_open, set_filters_open] = useState(!!screen.default_filters_open);
@@ -50,7 +52,7 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
     .sort((one, other) => Number(other.visible_on_select) - Number(one.visible_on_select));
   // For the rows of a form, `O2MField` shows the number, including unsaved ones.
   const counted = !selecting && data.show_records_count && !screen.field_instance;
-  if (!selecting && !buttons.length && !filterable && !counted) return null;
+  if (!selecting && !buttons.length && !filterable && !counted && !title) return null;
 
   const color = selecting ? colors.text.inverse : colors.primary;
   const run = (action: Action) => in_background(action.execute());
@@ -98,46 +100,61 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
           : { backgroundColor: colors.surface.default, borderColor: colors.border.subtle },
       ]}
     >
-      {selecting ? (
-        <>
+      <View style={styles.line}>
+        {selecting ? (
+          <>
+            <IconButton
+              name="close"
+              size={22}
+              color={color}
+              label={translate('Clear selection')}
+              onPress={() => screen.set_selected_record([])}
+            />
+            <Text numberOfLines={1} style={[typography.label, styles.whole, { color }]}>
+              {has_words ? words : selected}
+            </Text>
+          </>
+        ) : (
+          <>
+            {title ? (
+              <Text
+                role="heading"
+                numberOfLines={2}
+                style={[typography.titleSmall, styles.title, { color: colors.text.primary }]}
+              >
+                {title}
+              </Text>
+            ) : null}
+            {counted ? (
+              <Text numberOfLines={1} style={[typography.label, styles.count, { color }]}>
+                {data.is_counted ? `${data.count} ${translate('Results')}` : ''}
+              </Text>
+            ) : null}
+          </>
+        )}
+        {in_two_lines ? <View style={styles.fill} /> : actions}
+        {cards.length ? (
           <IconButton
-            name="close"
+            name={all ? 'deselect' : 'select-all'}
             size={22}
             color={color}
-            label={translate('Clear selection')}
-            onPress={() => screen.set_selected_record([])}
+            label={translate(all ? 'Deselect all' : 'Select all')}
+            onPress={() => screen.set_selected_record(all ? others : [...others, ...cards])}
           />
-          <Text numberOfLines={1} style={[typography.label, styles.whole, { color }]}>
-            {has_words ? words : selected}
-          </Text>
-        </>
-      ) : counted ? (
-        <Text numberOfLines={1} style={[typography.label, styles.count, { color }]}>
-          {data.is_counted ? `${data.count} ${translate('Results')}` : ''}
-        </Text>
-      ) : null}
-      {in_two_lines ? <View style={styles.fill} /> : actions}
-      {cards.length ? (
-        <IconButton
-          name={all ? 'deselect' : 'select-all'}
-          size={22}
-          color={color}
-          label={translate(all ? 'Deselect all' : 'Select all')}
-          onPress={() => screen.set_selected_record(all ? others : [...others, ...cards])}
-        />
-      ) : null}
-      {filterable ? (
-        <>
-          <IconButton
-            name="filter-list"
-            size={24}
-            color={selecting ? color : filtered ? 'warning' : 'primary'}
-            label={translate('Filters')}
-            onPress={toggle_filters}
-          />
-          <FilterScreen open={filters_open} toogleFilters={toggle_filters} screen={screen} />
-        </>
-      ) : null}
+        ) : null}
+        {filterable ? (
+          <>
+            <IconButton
+              name="filter-list"
+              size={24}
+              color={selecting ? color : filtered ? 'warning' : 'primary'}
+              label={translate('Filters')}
+              onPress={toggle_filters}
+            />
+            <FilterScreen open={filters_open} toogleFilters={toggle_filters} screen={screen} />
+          </>
+        ) : null}
+      </View>
       {in_two_lines ? <View style={styles.line}>{actions}</View> : null}
     </View>
   );
@@ -145,17 +162,18 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
 
 const styles = StyleSheet.create({
   bar: {
-    flexDirection: 'row',
-    alignItems: 'center',
+    justifyContent: 'center',
     minHeight: 48,
     paddingHorizontal: spacing.xs,
     borderBottomWidth: 1,
   },
   // As high as with ticked rows, so that the first tick moves no row.
-  two_lines: { flexWrap: 'wrap', alignContent: 'center', minHeight: 90 },
+  two_lines: { minHeight: 90 },
+  line: { flexDirection: 'row', alignItems: 'center' },
   fill: { flex: 1 },
-  line: { flexDirection: 'row', width: '100%' },
-  count: { marginLeft: spacing.md },
+  // Takes the room that the count and the buttons leave.
+  title: { flexGrow: 1000, flexShrink: 1, flexBasis: 0, minWidth: '35%', marginLeft: spacing.sm },
+  count: { flexShrink: 1, marginHorizontal: spacing.sm },
   whole: { flexShrink: 0 },
   actions: { flexGrow: 1, justifyContent: 'flex-end', alignItems: 'center' },
 });

@@ -18,16 +18,24 @@ import { useCardLayout } from './use-card-layout';
 interface SpreadSheetProps {
   screen: SpreadsheetScreen;
   show_header?: boolean;
+  /** False if the bar is drawn elsewhere, as in the title of a tile. */
+  show_bar?: boolean;
+  /** False if the section around the list already says that it is empty. */
+  says_empty?: boolean;
   /** False when the list doesn't scroll by itself, as inside a form or tile. */
   scrollEnabled?: boolean;
 }
 
-const Placeholder = observer(({ screen }: { screen: SpreadsheetScreen }) => {
+interface PlaceholderProps extends Pick<SpreadSheetProps, 'screen' | 'says_empty'> {
+  scrolls: boolean;
+}
+
+const Placeholder = observer(({ screen, scrolls, says_empty }: PlaceholderProps) => {
   const { data, filterable, filters } = screen;
   if (data.loading) return <SkeletonList />;
   if (data.load_failure) return <FailedState screen={screen} />;
   if (filterable && filters && filters.active_filters.length) return <NoResultsState screen={screen} />;
-  return <EmptyState />;
+  return says_empty === false ? null : <EmptyState scrolls={scrolls} />;
 });
 
 /** The number of rows for the first render: only as many as fit the window, so that they appear soon. */
@@ -40,7 +48,8 @@ function useFirstRows(screen: SpreadsheetScreen): number {
 const Gap = () => <View style={styles.gap} />;
 
 /** A list of records as cards. */
-export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true }: SpreadSheetProps) => {
+export const SpreadSheet = observer((props: SpreadSheetProps) => {
+  const { screen, show_header, show_bar, says_empty, scrollEnabled = true } = props;
   // Set before the first paint, because the breakpoint decides which fields a card shows.
   useLayoutEffect(() => {
     if (screen.current_breakpoint !== 'mobile') screen.set_current_breakpoint('mobile');
@@ -78,7 +87,7 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
   );
   return (
     <View style={scrollEnabled && styles.fill}>
-      <SelectionActionBar screen={screen} />
+      {show_bar === false ? null : <SelectionActionBar screen={screen} />}
       {show_header === false ? null : <ListHeader screen={screen} />}
       {data.load_failure && records.length ? <StaleNotice screen={screen} /> : null}
       <VirtualList
@@ -87,7 +96,7 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
         row_key={record => record.id}
         render_row={draw}
         moves
-        empty={<Placeholder screen={screen} />}
+        empty={<Placeholder screen={screen} scrolls={scrollEnabled} says_empty={says_empty} />}
         initialNumToRender={first_rows}
         ItemSeparatorComponent={Gap}
         ListFooterComponent={<ListPages screen={screen} />}
@@ -99,8 +108,7 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
         label={screen.title}
         contentContainerStyle={[
           styles.inset,
-          records.length > 0 && styles.content,
-          !scrollEnabled && styles.embedded,
+          records.length > 0 && [styles.content, !scrollEnabled && styles.embedded],
         ]}
       />
     </View>

@@ -116,8 +116,11 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
         )}
       </View>
       {expanded && screen ? (
-        <View style={[styles.body, { borderColor: colors.border.subtle }]}>
-          <View_ screen={screen} view_props={{ scrollEnabled: false, show_header: false }} />
+        <View style={!has_hint && [styles.body, { borderColor: colors.border.subtle }]}>
+          <View_
+            screen={screen}
+            view_props={{ scrollEnabled: false, show_header: false, says_empty: !has_hint }}
+          />
         </View>
       ) : null}
     </View>
