@@ -14,8 +14,6 @@ interface FormFieldProps extends FormProps {
   plain?: boolean;
 }
 
-const own_frame = new Set(['one2many', 'divider', 'notebook']);
-
 /** Runs a button of a form. A loading indicator covers the form until the action is done. */
 async function run_button(field: FieldModel, record: Record) {
   const { group } = record;
@@ -52,17 +50,7 @@ export const FormField = observer(({ field, record, plain, ...form }: FormFieldP
   if (!record) return null;
   if (field.type === 'button')
     return <FormButton field={field as ButtonField} record={record} plain={plain} />;
-  return (
-    <Field
-      {...form}
-      field={field}
-      record={record}
-      variant="outlined"
-      show_tooltip
-      show_resources
-      noWrap={own_frame.has(field.type)}
-    />
-  );
+  return <Field {...form} field={field} record={record} variant="outlined" show_tooltip show_resources />;
 });
 
 const styles = StyleSheet.create({

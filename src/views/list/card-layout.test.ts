@@ -2,9 +2,11 @@ import { expect, test } from 'vitest';
 import type { Field } from '../../../core/fields/field/field';
 import { register_field_types } from '../../../core/fields/field-types';
 import type { LayoutItem } from '../../../core/screens/types';
+import { fieldTypeWidgets } from '../widgets/tables';
 import { card_rows, paired, without_title } from './card-layout';
 
 register_field_types();
+fieldTypeWidgets.set('html', { card_height: 100 });
 
 /** Fields of the type "char", or of the type that follows the name: "day:date". */
 const fields = (names: string) =>

@@ -2,18 +2,10 @@ import { type_of } from '../../../core/expr/field-types';
 import type { Field } from '../../../core/fields/field/field';
 import type { ScreenLayout } from '../../../core/screens/layout';
 import type { LayoutItem } from '../../../core/screens/types';
+import { fieldTypeWidgets } from '../widgets/tables';
 
-/** Field types whose value isn't a line of text, with their height. A card draws them by their form widget. */
-export const widget_heights = new Map([
-  ['html', 100],
-  ['binary', 50],
-  ['divider', 50],
-  ['group', 50],
-  ['button', 50],
-  ['attachment', 50],
-]);
-
-export const is_text = (field: Field) => !widget_heights.has(field.type);
+/** Whether a card shows the value as a line of text. It draws the others by their form widget. */
+export const is_text = ({ type }: Field) => !fieldTypeWidgets.get(type)?.card_height;
 
 /** A field in a row of a card. `gap` and `width` are numbers of columns. */
 export interface CardCell {

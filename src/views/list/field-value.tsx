@@ -5,8 +5,9 @@ import type { Record } from '../../../core/records/record/record';
 import { spacing, typography, useLines, useTokens } from '../../ui';
 import { FormField } from '../form/form-field';
 import { transformToNativeStyle } from '../form/native-style';
+import { fieldTypeWidgets } from '../widgets/tables';
 import { text_of } from '../widgets/text-of';
-import { is_text, widget_heights } from './card-layout';
+import { is_text } from './card-layout';
 
 export const label_of = (field: Field) => (field.hide_label ? '' : `${field.description}: `);
 
@@ -44,7 +45,7 @@ export const FieldValue = observer(({ record, field }: FieldValueProps) => {
   if (!field.is_visible(record)) return null;
   if (!is_text(field))
     return (
-      <View style={[styles.widget, { height: widget_heights.get(field.type) }]}>
+      <View style={[styles.widget, { height: fieldTypeWidgets.get(field.type)?.card_height }]}>
         {/* Editable only in the rows of a form, which are saved with it. In other lists nothing saves an edit. */}
         <FormField field={field} record={record} edition_mode={!!record.screen.field_instance} />
       </View>

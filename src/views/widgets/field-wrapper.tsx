@@ -9,6 +9,7 @@ import { is_focus_inside } from '../../host/keys';
 import { elevation, Icon, is_toast_shown, radii, show_toast, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { below_menu, FieldMetadataIndicators, label_height } from './field-metadata';
+import { fieldTypeWidgets } from './tables';
 import { error_of } from './types';
 
 interface FieldWrapperProps {
@@ -33,14 +34,6 @@ interface FieldWrapperProps {
   children?: ReactNode;
 }
 
-/**
- * In points: height of fields that scroll inside their frame. The others grow with the text size. So do these while
- * they are read-only, because users can't scroll a read-only input on a phone.
- */
-const fixed_heights = new Map([
-  ['text', 200],
-  ['html', 200],
-]);
 /** In points: minimum height of a field with one line of text. */
 const usual_height = 60;
 
@@ -60,7 +53,7 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
   const { error } = colors.state;
   const border = has_error ? error.border : focused ? colors.border.focus : colors.border.subtle;
   const label = has_error ? error.fg : focused ? colors.border.focus : colors.text.muted;
-  const fixed_height = fixed_heights.get(field.type);
+  const fixed_height = fieldTypeWidgets.get(field.type)?.height;
   const background = readonly ? colors.surface.readonly : has_error ? error.bg : colors.surface.default;
   return (
     <View

@@ -15,8 +15,6 @@ interface FieldProps extends FormProps {
   record: Record;
 }
 
-const unframed_types = new Set(['group', 'html', 'content_text', 'content_attachment']);
-
 export const EmptyWidget = ({ field }: Pick<WidgetProps, 'field'>) => (
   <Text style={[typography.bodySmall, { color: palette.red700 }]}>
     Sorry, the widget {field.widget} does not exist.
@@ -69,7 +67,7 @@ export const Field = observer((props: FieldProps) => {
   // If the view names an unknown widget, show an error. The type's usual widget could look right and work differently.
   const draw = field.widget
     ? (named_widgets.get(widget_key(field.type, field.widget))?.draw ?? EmptyWidget)
-    : fieldTypeWidgets.get(field.type);
+    : fieldTypeWidgets.get(field.type)?.draw;
   const is_unread = field.is_unread(record);
   const drawn = is_unread ? (
     <Unread offline={record.screen.connection.offline_mode} />
@@ -80,7 +78,7 @@ export const Field = observer((props: FieldProps) => {
   );
 
   const shown_type = field.type === 'formula' ? field.filter_type : field.type;
-  if (noWrap || field.no_wrap || unframed_types.has(shown_type)) return drawn;
+  if (noWrap || field.no_wrap || fieldTypeWidgets.get(shown_type)?.unframed) return drawn;
   return (
     <FieldWrapper
       {...props}

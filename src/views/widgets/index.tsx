@@ -20,7 +20,7 @@ import { LinkRadioSelection } from './link-radio-selection';
 import { O2MField } from './o2m-field';
 import { SelectField } from './select-field';
 import { ContentPicture, ContentText } from './shown-value';
-import { fieldTypeWidgets, type NamedWidget, named_widgets, widget_key } from './tables';
+import { fieldTypeWidgets, type NamedWidget, named_widgets, type TypeWidget, widget_key } from './tables';
 import type { Widget } from './types';
 
 export { EmptyWidget, Field } from './field';
@@ -32,44 +32,48 @@ const text: Widget = ({ handleFieldBlur, onType, ...props }) => (
 
 const date: Widget = props => <DateField {...props} />;
 
-const by_type: { [type in FieldTypeName]?: Widget } = {
-  char: text,
-  integer: text,
-  float: text,
-  text: props => text({ ...props, multiline: true }),
+const by_type: { [type in FieldTypeName]?: TypeWidget } = {
+  char: { draw: text },
+  integer: { draw: text },
+  float: { draw: text },
+  text: { draw: props => text({ ...props, multiline: true }), height: 200 },
   // A lookup can't be edited, so show its formatted value.
-  lookup: ({ handleFieldBlur, onType, onFocus: _, ...props }) => (
-    <BaseField
-      {...props}
-      value={props.field.get_string_value(props.record)}
-      onChange={onType}
-      onBlur={handleFieldBlur}
-    />
-  ),
-  boolean: ({ style: _, ...props }) => <BooleanField {...props} />,
-  date,
-  datetime: date,
-  binary: props => <BinaryField {...props} />,
-  attachment: props => <BinaryField {...props} />,
-  many2one: props => <AsyncSelectField {...props} />,
-  multi_link: props => <AsyncSelectField {...props} multi />,
-  selection: props => <SelectField {...props} />,
-  multi_selection: props => <SelectField {...props} multi />,
-  one2many: props => <O2MField {...props} />,
-  html: props => <HtmlField {...props} />,
-  formula: props => {
-    // Pass the widget's own field: a date widget asks it for limits, and a relation for options.
-    const field = props.field.field_widget ?? props.field;
-    const value = field.get_value(props.record);
-    return (
-      <FormulaField {...props}>{fieldTypeWidgets.get(field.type)?.({ ...props, field, value })}</FormulaField>
-    );
+  lookup: {
+    draw: ({ handleFieldBlur, onType, onFocus: _, ...props }) => (
+      <BaseField
+        {...props}
+        value={props.field.get_string_value(props.record)}
+        onChange={onType}
+        onBlur={handleFieldBlur}
+      />
+    ),
   },
-  divider: props => <FormDivider {...props} />,
-  group: props => <Group {...props} />,
-  notebook: props => <Notebook {...props} />,
-  content_text: props => <ContentText {...props} />,
-  content_attachment: props => <ContentPicture {...props} />,
+  boolean: { draw: ({ style: _, ...props }) => <BooleanField {...props} /> },
+  date: { draw: date },
+  datetime: { draw: date },
+  binary: { draw: props => <BinaryField {...props} />, card_height: 50 },
+  attachment: { draw: props => <BinaryField {...props} />, card_height: 50 },
+  many2one: { draw: props => <AsyncSelectField {...props} /> },
+  multi_link: { draw: props => <AsyncSelectField {...props} multi /> },
+  selection: { draw: props => <SelectField {...props} /> },
+  multi_selection: { draw: props => <SelectField {...props} multi /> },
+  one2many: { draw: props => <O2MField {...props} />, unframed: true },
+  html: { draw: props => <HtmlField {...props} />, unframed: true, card_height: 100 },
+  formula: {
+    draw: props => {
+      // Pass the widget's own field: a date widget asks it for limits, and a relation for options.
+      const field = props.field.field_widget ?? props.field;
+      const value = field.get_value(props.record);
+      const widget = fieldTypeWidgets.get(field.type);
+      return <FormulaField {...props}>{widget?.draw?.({ ...props, field, value })}</FormulaField>;
+    },
+  },
+  divider: { draw: props => <FormDivider {...props} />, unframed: true, card_height: 50 },
+  group: { draw: props => <Group {...props} />, unframed: true, card_height: 50 },
+  notebook: { draw: props => <Notebook {...props} />, unframed: true },
+  content_text: { draw: props => <ContentText {...props} />, unframed: true },
+  content_attachment: { draw: props => <ContentPicture {...props} />, unframed: true },
+  button: { card_height: 50 },
 };
 
 /** Widgets that a field's definition can name. The key is "field-type widget-name". */
@@ -93,6 +97,6 @@ export const widgets = {
     named_widgets.get(widget_key(type, name))?.definition ?? false,
   can_edit: (type: string, name?: Maybe<string>) => {
     const named = name && named_widgets.get(widget_key(type, name));
-    return name ? !!named && !named.only_shows : fieldTypeWidgets.has(type);
+    return name ? !!named && !named.only_shows : !!fieldTypeWidgets.get(type)?.draw;
   },
 };

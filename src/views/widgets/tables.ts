@@ -4,8 +4,23 @@
  */
 import type { Widget } from './types';
 
+/** How the values of a field type are drawn. Sizes are in points. */
+export interface TypeWidget {
+  /** Missing for buttons, which forms draw themselves. */
+  draw?: Widget;
+  /** Set if the widget has a frame and a label of its own, or needs none. */
+  unframed?: boolean;
+  /**
+   * Height of the frame, if the value scrolls inside it. Other fields grow with the text size. So do these while they are
+   * read-only, because users can't scroll a read-only input on a phone.
+   */
+  height?: number;
+  /** Height on the card of a list, which draws the widget. Missing for types whose value is a line of text there. */
+  card_height?: number;
+}
+
 /** Widgets by field type. */
-export const fieldTypeWidgets = new Map<string, Widget>();
+export const fieldTypeWidgets = new Map<string, TypeWidget>();
 
 export interface NamedWidget {
   draw: Widget;
