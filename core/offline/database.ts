@@ -17,6 +17,7 @@ import { AnsweredSaves } from './answered-saves';
 import { ExtraFields } from './copies/extra-fields';
 import { FieldsHandler } from './copies/fields';
 import { KeptAnswers } from './copies/kept-answers';
+import { keep_reactions } from './copies/kept-reactions';
 import { shown_links } from './copies/links';
 import { type Found, Pool } from './copies/models';
 import { as_row } from './copies/rows';
@@ -197,6 +198,7 @@ export class Database {
     await this.create_local_db(Database);
     this.create_remote_db(Database);
     await this.pending.read();
+    await keep_reactions(this);
     await drop_unsent(this);
     await this.setLastSync();
     await this.exclusively(() => follow_plan(this));

@@ -83,8 +83,10 @@ export async function split(
   const arrays = Object.entries(record).filter(([, value]) => Array.isArray(value));
   const known_lists = arrays.length ? await lists_of(store, model) : undefined;
   const lists = arrays.filter(([name]) => known_lists!.has(name));
-  const own = { ...record };
-  for (const [name] of lists) delete own[name];
+  // An outdated value is undefined. Its copy keeps it, in case the user discards the save.
+  const is_sent = ([name, value]: [string, unknown]) =>
+    value !== undefined && !lists.some(([list]) => list === name);
+  const own = Object.fromEntries(Object.entries(record).filter(is_sent)) as StoredRow;
   const parts: SentPart[] = [];
   for (const [name, value] of lists) {
     const list = known_lists!.get(name)!;

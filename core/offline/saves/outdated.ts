@@ -8,9 +8,9 @@ import { written_by } from './carry-out/matching';
 import type { Note } from './pending';
 
 /*
- * The server computes some values from others, such as the total of an order from its lines. While a save waits that
- * changes the lines, the former total is false, so the device shows it empty. The copy of the order keeps it, because it is
- * right again if the user discards the save.
+ * Some values follow from others: the server computes the total of an order from its lines, and fills in the price when a
+ * product is chosen. While a save waits that changes the lines or the product, the former total and price are false, so the
+ * device shows them empty. The copies keep them, because they are right again if the user discards the save.
  */
 
 /** The copies of the records to which a record links. */
@@ -19,7 +19,7 @@ const linked_from = (values: RecordValues = {}, fields: readonly FieldDefinition
     type === 'many2one' && target_model && values[name] ? `${target_model}:${values[name]}` : [],
   );
 
-/** What a save changes in a record, and which computed values that outdates. */
+/** What a save changes in a record, and which other values that outdates. */
 interface Effect {
   written: readonly string[];
   outdated: readonly string[];
@@ -30,7 +30,7 @@ const known_effects = new WeakMap<Note, ReadonlyMap<string, Effect>>();
 
 async function effects_of(store: Database, id: string): Promise<ReadonlyMap<string, Effect>> {
   const effects = new Map<string, Effect>();
-  const { fields_handler, pending } = store;
+  const { connection, fields_handler, pending } = store;
   const note = pending.note_of(id);
   if (!note) return effects;
   const known = known_effects.get(note);
@@ -64,7 +64,11 @@ async function effects_of(store: Database, id: string): Promise<ReadonlyMap<stri
       name: field.name,
       formula_dependencies: dependencies_of(field),
     }));
-    const outdated = outdated_by(computed, [...written, ...lists.map(({ name }) => name)]);
+    const filled = connection.reactions.to(model, written).filter(name => !written.includes(name));
+    const outdated = [
+      ...filled,
+      ...outdated_by(computed, [...written, ...filled, ...lists.map(({ name }) => name)]),
+    ];
     effects.set(record, { written, outdated });
     // If the total of a load is outdated, that of its trip is, too.
     if (outdated.length && !changed.get(model)?.has(record)) await note_changed(record);
@@ -74,7 +78,7 @@ async function effects_of(store: Database, id: string): Promise<ReadonlyMap<stri
   return effects;
 }
 
-/** The computed values that waiting saves have outdated, by the copies of their records. */
+/** The values that waiting saves have outdated, by the copies of their records. */
 export async function outdated_values(
   store: Database,
   transactions: readonly string[] = store.pending.own,
@@ -91,7 +95,7 @@ export async function outdated_values(
   return all;
 }
 
-/** Empties the computed values that waiting saves have outdated. */
+/** Empties the values that waiting saves have outdated. */
 export async function without_outdated<Row extends StoredRow>(
   store: Database,
   model: string,

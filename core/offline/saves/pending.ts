@@ -38,11 +38,6 @@ export interface Note {
   owners?: string[];
   /** The names of the fields in which the user has chosen something, such as a state. */
   choices?: string[];
-  /**
-   * For each changed copy whose record the server had not created when the user saved this: the fields that had a value then.
-   * The user has not seen what the server has filled in.
-   */
-  filled?: { [copy: string]: readonly string[] };
   /** The highest id that the server had given before, for each model of which the transaction creates records. */
   highest?: { [model: string]: number };
   /** If it was joined with later saves after a refusal: the fields that were refused first. */
@@ -72,7 +67,6 @@ function joined_notes(former: Note | undefined, later: Sent): Note {
     links: all_of(former?.links, later.links),
     owners: all_of(former?.owners, later.owners),
     choices: all_of(former?.choices, later.choices),
-    filled: { ...former?.filled, ...later.filled },
     highest: { ...later.highest, ...former?.highest },
     ...(former?.refused_first && { refused_first: former.refused_first }),
   };
@@ -187,7 +181,6 @@ export class PendingWork {
     transaction: string,
     ids: ReadonlyMap<number, number>,
     copies: ReadonlyMap<string, string>,
-    filled: Note['filled'] = {},
   ): Promise<Document[]> {
     const named = (copy: string) => copies.get(copy) ?? copy;
     const changed = [...this.notes].filter(([, note]) =>
@@ -196,7 +189,6 @@ export class PendingWork {
     for (const [id, note] of changed)
       this.notes.set(id, {
         ...note,
-        ...(id !== transaction && { filled: { ...note.filled, ...filled } }),
         copies: note.copies.map(named),
         made: note.made.filter(made => !ids.has(made)),
         lines:

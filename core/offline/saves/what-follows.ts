@@ -4,22 +4,23 @@ import type { RecordValues, StoredRow } from '../../records/types';
 import type { ViewId } from '../../screens/types';
 import { Failure, may_succeed_later } from '../../session/requests/failures';
 import { few_at_once } from '../../session/requests/few-at-once';
+import { changed_in, Reactions } from '../../session/requests/reactions';
 import { is_text, object_with, or_null } from '../../session/requests/reading';
 import { write } from '../../session/requests/writing';
-import { is_list } from '../copies/fields';
+import { is_list, model_of } from '../copies/fields';
 import { as_row } from '../copies/rows';
 import type { Database } from '../database';
 import type { PendingTransaction, Transaction } from '../documents';
-import { picked, typed_values } from './carry-out/matching';
+import { files_aside } from './decide/files-aside';
 import { lasting_ids_in, with_ids } from './lasting-ids';
-import { rows_in } from './lines';
+import { rows_in, with_lists } from './lines';
+import type { LightTransaction } from './outbox';
 import { is_empty, is_row_list, length_of, longest_text, nested, type Place, record_in } from './values';
 
 /*
- * With a network, forms ask the server what follows from a choice, such as the price from the product. For records that are
- * made offline, the device asks right before it sends them. Only the sent document gets the answers. The copy of the record
- * keeps what the user has typed, because a price must not outlive a corrected product. So the user doesn't see the answers
- * until the record is created, and the device also asks for each correction that was saved before that.
+ * With a network, forms ask the server what follows from a change, such as the price from the product. For what is saved
+ * without one, the device asks right before it sends the save. Only the sent document gets the answers. The copy of the
+ * record keeps its former values until the server has the new ones.
  */
 
 /** Milliseconds before each attempt to ask. */
@@ -63,32 +64,30 @@ function with_record<T extends Transaction>(
   return { ...save, args: { ...save.args, values: { [record.id]: record } } };
 }
 
-/** A record or row that a save creates, or corrects before the user has seen what the server has filled in. */
-interface Made {
+/** A record or row that a save creates or changes. */
+interface Changed {
   place: Place;
   /** The id of its copy. */
   copy: string;
   /** What the save sends of it. */
   values: RecordValues;
   is_new: boolean;
-  /** All that the user has typed in it. Undefined without a copy. */
-  typed?: RecordValues;
+  /** All that the device knows of it. Undefined without a copy. */
+  known?: RecordValues;
 }
 
-async function made_by(store: Database, save: Transaction & { _id: string }): Promise<Made[]> {
-  const { pending } = store;
-  const { made = [], filled = {} } = pending.note_of(save._id) ?? {};
-  if (!made.length && !Object.keys(filled).length) return [];
-  const rows = [...rows_in(store, save)].filter(
-    ([copy, { place }]) => made.includes(place.id) || copy in filled,
-  );
-  const copies = new Map((await store.copies(rows.map(([copy]) => copy))).map(copy => [copy._id, copy]));
-  return rows.map(([id, row]) => {
-    const is_new = made.includes(row.place.id);
-    const copy = copies.get(id);
-    const typed =
-      copy && (is_new ? as_row(copy) : { ...picked(copy, filled[id]!), ...typed_values(pending, copy) });
-    return { copy: id, ...row, is_new, typed };
+async function changed_by(store: Database, save: Transaction & { _id: string }): Promise<Changed[]> {
+  const { made = [] } = store.pending.note_of(save._id) ?? {};
+  const rows = [...rows_in(store, save)].map(([copy, row]) => ({
+    ...row,
+    copy,
+    is_new: made.includes(row.place.id),
+  }));
+  const changed = rows.filter(({ is_new, values }) => is_new || Object.keys(values).length);
+  const copies = new Map((await store.copies(changed.map(({ copy }) => copy))).map(copy => [copy._id, copy]));
+  return changed.map(row => {
+    const copy = copies.get(row.copy);
+    return { ...row, known: copy && as_row(copy) };
   });
 }
 
@@ -96,15 +95,20 @@ async function made_by(store: Database, save: Transaction & { _id: string }): Pr
  * A save as the user has made it. The server gives a refused save back with the values that it was sent with. Those that
  * followed from others are asked for anew when the save is sent again.
  */
-export async function as_typed<T extends Transaction>(store: Database, save: T): Promise<T> {
-  const all = save.error ? await made_by(store, save) : [];
-  const changes = all.flatMap(({ place, values, typed }) => {
-    const names = Object.keys(values).filter(
-      name => typed && is_empty(typed[name]) && !is_empty(values[name]),
-    );
-    return names.length
-      ? [[place, Object.fromEntries(names.map(name => [name, typed![name]]))] as const]
-      : [];
+export async function as_typed<T extends Transaction & { _id: string }>(
+  store: Database,
+  save: T,
+): Promise<T> {
+  const { names: own, lines = {} } = store.pending.note_of(save._id) ?? {};
+  if (!save.error || !own) return save;
+  const changes = (await changed_by(store, save)).flatMap(({ place, copy, values, known }) => {
+    const { names, links } = lines[copy] ?? { names: own, links: [] };
+    const filled = Object.keys(values).flatMap(name => {
+      if (!known || links.includes(name)) return [];
+      if (!names.includes(name)) return [[name, undefined]];
+      return is_empty(known[name]) && !is_empty(values[name]) ? [[name, known[name]]] : [];
+    });
+    return filled.length ? [[place, Object.fromEntries(filled)] as const] : [];
   });
   return with_record(save, changes);
 }
@@ -119,10 +123,12 @@ function row_at(record: StoredRow, { id, list, owner }: Place): StoredRow {
 /** What a form has, by its id. */
 type Forms = Map<ViewId, Promise<FieldDefinition[]>>;
 
-/** Asks the server what follows from the values of new records. */
+/** Asks the server what follows from the values of saves. */
 export class WhatFollows {
   /** The answers by the revisions of the save and the copy, because a save may have to be sent more than once. */
   private readonly known = new Map<string, RecordValues>();
+  /** What the server has added to saves. Until the device reads their records again, the copies lack these values. */
+  private readonly added = new Reactions();
   /** In how many exchanges the server was asked about a save that ended before the answer, by the save's revision. */
   private readonly asked = new Map<string | undefined, number>();
 
@@ -138,14 +144,15 @@ export class WhatFollows {
   ): Promise<readonly PendingTransaction[]> {
     const { store, known, asked } = this;
     for (const { _rev } of saves) asked.set(_rev, (asked.get(_rev) ?? 0) + 1);
-    const made = await Promise.all(saves.map(save => made_by(store, save)));
+    const changed = await Promise.all(saves.map(save => changed_by(store, save)));
     const forms: Forms = new Map();
     let is_answering = true;
     let complete = saves;
     // The values of a record can depend on those of its rows, so the rows come first.
-    for (let depth = Math.max(-1, ...made.flat().map(({ place }) => depth_of(place))); depth >= 0; depth--) {
+    const deepest = Math.max(-1, ...changed.flat().map(({ place }) => depth_of(place)));
+    for (let depth = deepest; depth >= 0; depth--) {
       const due = complete.flatMap((save, at) =>
-        made[at]!.flatMap(each => (depth_of(each.place) === depth ? { ...each, save } : [])),
+        changed[at]!.flatMap(each => (depth_of(each.place) === depth ? { ...each, save } : [])),
       );
       const found = new Map(complete.map(save => [save, [] as [Place, RecordValues][]]));
       await few_at_once(due, async ({ save, ...each }) => {
@@ -168,9 +175,9 @@ export class WhatFollows {
     return complete;
   }
 
-  /** What the server gives to the empty fields of a record. Undefined if it is not wanted any more. */
+  /** What the server gives to the other fields of a record. Undefined if it is not wanted any more. */
   private async ask(
-    { copy, place, is_new, typed = {} }: Made,
+    { copy, place, is_new, known = {} }: Changed,
     save: PendingTransaction,
     forms: Forms,
     is_wanted: () => boolean,
@@ -180,21 +187,23 @@ export class WhatFollows {
     const model = copy.split(':')[0]!;
     const sent = row_at(record_in(save)!, place);
     // A later save may have chosen another product. The server may refuse that one, so the price must be that of this one.
-    const is_same = (name: string) => !(name in sent) || sent[name] === typed[name];
-    const others = Object.entries(typed).filter(([name]) => is_same(name.replace(/\.$/, '')));
+    const is_same = (name: string) => !(name in sent) || sent[name] === known[name];
+    const others = Object.entries(known).filter(([name]) => is_same(name.replace(/\.$/, '')));
     const values: StoredRow = { ...light(Object.fromEntries(others)), ...light(sent), id: sent.id };
     const form = await fields_handler.form_of_save({ model, values: { [values.id]: values }, action_id });
     const view_id = (form ?? connection.offline_routes.find(route => route.model === model))?.id;
     if (view_id === undefined) return {};
     const fields = await made_once(forms, view_id, () => this.fields_in(view_id));
-    // The server can't calculate with a part of a list.
+    // Of a list that the server has, the save sends a part, and the server can't calculate with that.
     const asks = ({ name, type, on_change_method }: FieldDefinition) =>
-      on_change_method && !is_empty(sent[name]) && (is_new || !is_list({ type }));
+      on_change_method && (is_new ? !is_empty(sent[name]) : name in sent && !is_list({ type }));
     const changed_fields = fields.filter(asks).map(({ name }) => name);
     if (!changed_fields.length) return {};
+    if (!is_new) Object.assign(values, await this.lists_of(model, values, fields));
     // As in forms, new records have small negative ids.
     const ids = new Map([...lasting_ids_in(values)].map((id, at) => [id, -1 - at]));
-    const body = { view_id, values: with_ids(values, ids), changed_fields };
+    const asked = with_ids(values, ids) as StoredRow;
+    const body = { view_id, values: asked, changed_fields };
     const context = is_text(_user_context) ? _user_context : undefined;
     const options = { silent: true, if_lost: 'caller', timeout: longest_wait, context } as const;
     let failure: Failure | undefined;
@@ -207,17 +216,50 @@ export class WhatFollows {
         continue;
       }
       if (!answer || answer instanceof Failure) return {};
-      // The server takes no more changes of a record that is closed at once.
+      const is_last = await this.is_last(copy, save);
+      // Many servers repeat what they were sent. That may be older than a colleague's change.
+      const filled = [...changed_in(answer, asked), ...this.added.to(model, changed_fields)];
+      for (const field of changed_fields) this.added.note(model, [field], answer, asked);
       const is_added = ({ name, type, readonly }: FieldDefinition) =>
+        name in answer &&
+        filled.includes(name) &&
         !readonly &&
         !is_list({ type }) &&
-        is_empty(values[name]) &&
-        // Another customer may have no address. That of the former one must not stay.
-        (is_new ? !is_empty(answer[name]) : name in answer) &&
-        !closing.closes(model, name, answer[name]);
+        // A new record gets the server's defaults for what is empty. Another customer may have no address, and then that of
+        // the former one must not stay.
+        (is_new ? is_empty(sent[name]) && !is_empty(answer[name]) : !(name in sent)) &&
+        (is_last || !closing.closes(model, name, answer[name]));
       return Object.fromEntries(fields.filter(is_added).map(({ name }) => [name, answer[name]]));
     }
     return failure;
+  }
+
+  /** Whether nothing else of a record waits. The server takes no more changes of it once it is closed. */
+  private async is_last(copy: string, save: PendingTransaction): Promise<boolean> {
+    const { outbox, pending } = this.store;
+    const own = [...pending.transactions_of(copy), ...pending.referring_to(copy)];
+    const is_left = (each: LightTransaction) =>
+      each._id !== save._id && own.includes(each._id) && outbox.state_of(each) !== 'done';
+    const files = await files_aside(this.store);
+    return (
+      !(await outbox.all()).some(is_left) &&
+      !files.some(({ record, links }) => record === copy || links.includes(copy))
+    );
+  }
+
+  /** The rows in the lists of a stored record, as far as the device has them. */
+  private async lists_of(model: string, record: StoredRow, fields: readonly FieldDefinition[]) {
+    const { store } = this;
+    const ids = await with_lists(store, model, { ...record });
+    const lists = fields.filter(field => is_list(field) && Array.isArray(ids[field.name]));
+    return Object.fromEntries(
+      await Promise.all(
+        lists.map(async field => {
+          const copies = (ids[field.name] as number[]).map(id => store.get_record_id(model_of(field), id));
+          return [field.name, (await store.copies(copies)).map(copy => light(as_row(copy)))] as const;
+        }),
+      ),
+    );
   }
 
   private async fields_in(view_id: ViewId): Promise<FieldDefinition[]> {

@@ -51,6 +51,41 @@ test('a save right after the network is back includes what follows from an offli
   expect(stored(id)).toMatchObject({ party, address });
 });
 
+test('a customer that is corrected without a network leaves nothing of the former one behind', async () => {
+  const { id, party } = a_draft();
+  const form = await open_sale(id);
+  const [first, second] = all('address').filter(each => each.delivery && each.party !== party);
+  type(form, 'party', linked({ id: first!.party }));
+  await until(() => active(form).get_value('address') === first!.id, 'the address of the first customer');
+  leave_network();
+  type(form, 'party', linked({ id: second!.party }));
+  await active(form).answered();
+  expect(active(form).get_value('address') ?? null).toBeNull();
+  come_back();
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(stored(id)).toMatchObject({ party: second!.party, address: second!.id });
+});
+
+test('a date that is corrected without a network costs the sale no address', async () => {
+  const { id, party } = a_draft();
+  const form = await open_sale(id);
+  form.get_field_by_name('date')!.on_change_method = true;
+  const address = all('address').find(each => each.delivery && each.party !== party)!;
+  const { ready, release } = server.world.faults.hold('/data/on_change');
+  type(form, 'party', linked({ id: address.party }));
+  await ready;
+  // The server is asked about both edits at once, so its answer doesn't tell what follows from the date.
+  type(form, 'date', '2026-03-08');
+  release();
+  await active(form).answered();
+  leave_network();
+  type(form, 'date', '2026-03-07');
+  await active(form).answered();
+  come_back();
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(stored(id)).toMatchObject({ party: address.party, address: address.id, date: '2026-03-07' });
+});
+
 test('the server can calculate with the lines of a sale whose list was never opened', async () => {
   const quantities = (lines: RecordValues[]) => lines.map(({ quantity }) => quantity).join();
   const sale = server.world.db.model('sale')!;

@@ -118,6 +118,9 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
       continue;
     }
     const names = [...asked.keys()];
+    // The question about a first edit also asks about the defaults of its record.
+    const typed = names.filter(name => work.edits.is_typed(name));
+    screen.connection.reactions.note(screen.model, typed.length ? typed : names, answer, values);
     asked = less(request.asked, names);
     request.asked = asked;
     if (!asked.size) work.on_change = undefined;
@@ -143,12 +146,15 @@ function fail(record: Record, { asked, silent }: PendingRequest, failure: Failur
   return false;
 }
 
-/** Offline, empties the values that the server computes from these edits, and from what scripts have changed since. */
+/** Offline, empties the values that follow from these edits, and those computed from what scripts have changed since. */
 export function empty_outdated(record: Record, asked: Asked) {
-  if (!record.screen.connection.offline_mode) return;
+  const { screen, work } = record;
+  const { offline_mode, reactions } = screen.connection;
+  if (!offline_mode) return;
   const edits = [...asked.values()];
   const changed = [...asked.keys(), ...changes_since(record, Math.min(...edits) - 1)];
-  const outdated = outdated_by(field_index(record.screen).by_name.values(), changed);
+  const filled = reactions.to(screen.model, asked.keys()).filter(name => !work.edits.is_typed(name));
+  const outdated = [...filled, ...outdated_by(field_index(screen).by_name.values(), [...changed, ...filled])];
   if (!outdated.length) return;
   apply_answer(record, emptied(outdated), { asked: changed, edit: Math.max(...edits) });
 }

@@ -98,10 +98,16 @@ export function required_fields(record: Record): Field[] {
   // Few fields can be required at all. Test this first, as the other conditions are slow in a long list.
   const may_be_required = ({ name, pyson_required_expr }: Field) =>
     !!pyson_required_expr || !!own(state_attrs, name)?.get_value().required;
+  const is_kept = keeps_on_device(screen);
   // A record that is created offline gets the server's defaults when it is sent. Those from its parent it has already.
-  const lacks_defaults = !saved_somewhere(record.id) && keeps_on_device(screen);
+  const has_default = (field: Field) =>
+    !saved_somewhere(record.id) && !!field.default_value && !record.parent_default_fields.includes(field);
+  // Nor does the user know what the server fills in because of other values, such as a price.
+  const given = Object.keys(record._values).filter(name => record._values[name]);
+  const filled = is_kept ? screen.connection.reactions.to(screen.model, given) : [];
   const comes_later = (field: Field) =>
-    lacks_defaults && !!field.default_value && !record.parent_default_fields.includes(field);
+    is_kept &&
+    (has_default(field) || (filled.includes(field.name) && !record.work.edits.is_typed(field.name)));
   return screen.fields.filter(
     field => may_be_required(field) && !comes_later(field) && field.must_be_filled_in(record),
   );

@@ -12,6 +12,7 @@ import type { NotificationManager } from '../notices/snacks';
 import type { ScreenGroup } from '../open-screens/screen-group';
 import { Cache } from '../requests/cache';
 import { latest_only } from '../requests/latest';
+import { Reactions } from '../requests/reactions';
 import { Retry } from '../requests/retry';
 import { applyConnectionConfig, type Storage } from '../storage';
 import type { IconManager } from '../theme/icons';
@@ -91,6 +92,7 @@ export class Connection {
   @observable accessor offline_mode = false;
   readonly server_search = new network.ServerSearch(this);
   readonly recovery = new Recovery();
+  readonly reactions = new Reactions();
   /** Number of reads that wait for the server. Long loads in the background let them go first. */
   reading = 0;
   @observableRef accessor status_getter: () => Promise<boolean> = network.browser_is_online;

@@ -1,13 +1,12 @@
 import type { RecordId, StoredRow } from '../../../records/types';
 import { is_object } from '../../../session/requests/answers';
-import { as_row } from '../../copies/rows';
 import type { Database } from '../../database';
 import type { Document, PendingTransaction, RecordCopy } from '../../documents';
 import { delete_withdrawn } from '../deletions';
 import { is_lasting, lasting_ids_in, members_with_ids } from '../lasting-ids';
 import { deletion_of } from '../outbox';
 import { outdated_values } from '../outdated';
-import { is_empty, record_in } from '../values';
+import { record_in } from '../values';
 import { follow_plan, follow_saves } from './follow-plan';
 import { id_given, typed_values, untaken, with_args, with_ids_of_lines } from './matching';
 
@@ -74,11 +73,7 @@ export async function take_over_ids(
     if (ids.has(Number(id))) renamed.set(copy, store.get_record_id(model, ids.get(Number(id))));
   }
   const former = await store.copies([...renamed.keys()]);
-  const filled = former.map(copy => {
-    const values = Object.entries(as_row(copy)).filter(([, value]) => !is_empty(value));
-    return [renamed.get(copy._id)!, values.map(([name]) => name)];
-  });
-  const notes = await pending.take_over(transaction, ids, renamed, Object.fromEntries(filled));
+  const notes = await pending.take_over(transaction, ids, renamed);
   // Copies of other records may refer to these.
   const created = new Set(renamed.values());
   const others = await store.copies(pending.copies_of(pending.own).filter(copy => !created.has(copy)));
