@@ -22,6 +22,13 @@ interface Loss {
   left_of(save: string, record: StoredRow): StoredRow | undefined;
 }
 
+/** The outline of what the user discards with a save. With `is_whole`, that is all of it. */
+function discarded_in({ outbox, pending }: Database, save: LightTransaction, is_whole: boolean) {
+  const record = outbox.is_here(save) && record_in(save);
+  // Fields that have joined the save after its refusal stay. A save of another device or company has no note of them.
+  return record && ((!is_whole && pending.note_of(save._id)?.refused_first) || outline_of(record));
+}
+
 /**
  * What is lost when a save is discarded. Values of other fields that were saved later go on by themselves. Of other
  * saves, only what can't do without a discarded record or line goes, too.
@@ -30,35 +37,38 @@ export async function loss_of(store: Database, id: string, is_whole = false): Pr
   const { outbox, pending } = store;
   const all = await outbox.all();
   const own = all.find(({ _id }) => _id === id);
-  const record = own && outbox.is_here(own) && record_in(own);
-  const note = pending.note_of(id);
-  // On another device or in another company, nobody knows what was saved first.
-  const discarded = (!is_whole && note?.refused_first) || (record && outline_of(record));
-  if (!record || !discarded) return { saves: [], left_of: (_, given) => given };
-  const gone = new Set(note?.made.filter(made => ids_in(discarded).includes(made)));
-  // The question shows the last value of each field, also if a later save of the record still has it.
-  const is_later = (each: LightTransaction) =>
-    pending.has(each._id) && outbox.is_here(each) && record_of(store, each) === record_of(store, own);
-  const same = all.filter(each => each === own || is_later(each)).map(({ _id }) => _id);
-  const left_of: Loss['left_of'] = (save, given) => {
-    const rest = same.includes(save) ? without(given, discarded) : given;
-    return rest && without_records(rest, gone, id => pending.is_unmade(id));
+  const discarded = own && discarded_in(store, own, is_whole);
+  if (!discarded) return { saves: [], left_of: (_, given) => given };
+
+  // The question shows the last value of each field, so a discarded field also leaves the later saves of the record.
+  const is_of_record = (save: LightTransaction) =>
+    pending.has(save._id) && outbox.is_here(save) && record_of(store, save) === record_of(store, own);
+  const same_record = all.filter(save => save === own || is_of_record(save)).map(({ _id }) => _id);
+  /** New records and lines that will never be created. */
+  const gone = new Set(pending.note_of(id)?.made.filter(made => ids_in(discarded).includes(made)));
+  const left_of: Loss['left_of'] = (save, record) => {
+    const rest = same_record.includes(save) ? without(record, discarded) : record;
+    return rest && without_records(rest, gone, each => pending.is_unmade(each));
   };
+
   const saves = new Set([own]);
-  for (let size = -1; size < gone.size; ) {
-    size = gone.size;
-    for (const each of all) {
-      const given = record_in(each);
-      if (!given || !pending.has(each._id)) continue;
-      const left = left_of(each._id, given);
-      if (JSON.stringify(left && outline_of(left)) === JSON.stringify(outline_of(given))) continue;
-      saves.add(each);
+  const pending_saves = all.filter(({ _id }) => pending.has(_id));
+  // A save that loses a new record may take others along, which need that record. Go on until no more are found.
+  for (let known = -1; known < gone.size; ) {
+    known = gone.size;
+    for (const save of pending_saves) {
+      const record = record_in(save);
+      const left = record && left_of(save._id, record);
+      if (!record || is_same_outline(left, record)) continue;
+      saves.add(save);
       const kept = left ? ids_in(left) : [];
-      for (const made of pending.note_of(each._id)!.made) if (!kept.includes(made)) gone.add(made);
+      for (const made of pending.note_of(save._id)!.made) if (!kept.includes(made)) gone.add(made);
     }
   }
   return { saves: [...saves], left_of };
 }
+const is_same_outline = (left: StoredRow | undefined, record: StoredRow) =>
+  !!left && JSON.stringify(outline_of(left)) === JSON.stringify(outline_of(record));
 
 /** Discards saves that the server doesn't have. With `is_whole`, nothing of them is sent, because their record is gone. */
 export async function discard(store: Database, ids: readonly string[], is_whole = false): Promise<void> {
