@@ -31,22 +31,45 @@ async function is_ready(manager: AgentManager): Promise<boolean> {
   return false;
 }
 
+/** Sends a prompt and waits for the answer to its request. The agent may go on working after that. */
 export async function get_agent_response(
   manager: AgentManager,
   input?: RunPrompt | string | null,
 ): Promise<unknown> {
   const prompt = read_prompt(input);
-  const known = manager.unsent.failed(prompt.id) as OwnMessage<RunPrompt> | undefined;
-  const own = known ?? own_prompt(prompt, heard_until(manager));
+  const failed_before = manager.unsent.failed(prompt.id) as OwnMessage<RunPrompt> | undefined;
+  const own = failed_before ?? own_prompt(prompt, heard_until(manager));
   // Before the first await, so that a second press on "send again" finds no failed message.
   runInAction(() => (own.status = 'sending'));
   manager.unsent.add(own);
   if (!(await is_ready(manager))) {
-    if (known) runInAction(() => (own.status = 'failed'));
+    if (failed_before) runInAction(() => (own.status = 'failed'));
     else own.drop();
     return refusal;
   }
-  const attempt = runInAction(() => {
+  const attempt = begin_attempt(manager, own);
+  const { signal } = attempt.abort;
+  let answer: unknown = false;
+  try {
+    const uuid = await session_for_attempt(manager, attempt);
+    answer = uuid ? await send(manager, attempt, uuid) : refusal;
+    return uuid && signal.aborted ? undefined : plain_answer(answer);
+  } catch (error) {
+    if (!signal.aborted && !is_cancellation(error)) throw error;
+    answer = undefined;
+    return undefined;
+  } finally {
+    // The composer takes back the text of a new message. That of a message from before exists nowhere else, so it stays.
+    const is_taken_back = answer === refusal || (run_failed(answer) && prompt.is_answer);
+    if (!failed_before && is_taken_back) manager.withdraw(own);
+    else settle(attempt, run_failed(answer) ? 'failed' : 'sent');
+    finish(manager, attempt, answer);
+    look_for_late_run(manager, attempt, answer);
+  }
+}
+
+function begin_attempt(manager: AgentManager, own: OwnMessage<RunPrompt>): Attempt {
+  return runInAction(() => {
     keep_following(manager);
     // The prompt goes into the transcript now, before what the agent does next. The server may later report another
     // place.
@@ -54,29 +77,21 @@ export async function get_agent_response(
     if (manager.unsent.stopped === own.id) manager.unsent.stopped = undefined;
     return manager.run.begin(own);
   });
-  const { signal } = attempt.abort;
-  let answer: unknown = false;
-  try {
-    const uuid = await session_for_run(manager, own.id);
-    if (uuid) manager.unsent_store.in_conversation(session_key(uuid)).add(own);
-    const may_send = uuid && !signal.aborted && !is_session_over(manager);
-    answer = may_send ? await send(manager, attempt, uuid) : refusal;
-    return signal.aborted && may_send ? undefined : plain_answer(answer);
-  } catch (error) {
-    if (!signal.aborted && !is_cancellation(error)) throw error;
-    answer = undefined;
-    return undefined;
-  } finally {
-    const failed = run_failed(answer);
-    // A message that was sent before (`known`) stays: its text exists nowhere else.
-    if (!known && (answer === refusal || (failed && prompt.is_answer))) manager.withdraw(own);
-    else settle(attempt, failed ? 'failed' : 'sent');
-    finish(manager, attempt, answer);
-    // The prompt may still arrive, or its run may continue after the stop, so read the session again later.
-    const is_doubtful = signal.aborted || (failed ? attempt.is_lost : !is_open(own, manager.transcript));
-    if (is_doubtful && manager.session_uuid)
-      in_background(look_again(manager).then(() => look_again(manager, 15_000)));
-  }
+}
+
+/** Undefined if the prompt must not be sent any more, because the user has stopped it or signed out. */
+async function session_for_attempt(manager: AgentManager, { own, abort }: Attempt) {
+  const uuid = await session_for_run(manager, own.id);
+  if (uuid) manager.unsent_store.in_conversation(session_key(uuid)).add(own);
+  return abort.signal.aborted || is_session_over(manager) ? undefined : uuid;
+}
+
+/** The prompt may still arrive, or its run may continue after the stop, so this reads the session again later. */
+function look_for_late_run(manager: AgentManager, { own, abort, is_lost }: Attempt, answer: unknown) {
+  const is_doubtful =
+    abort.signal.aborted || (run_failed(answer) ? is_lost : !is_open(own, manager.transcript));
+  if (is_doubtful && manager.session_uuid)
+    in_background(look_again(manager).then(() => look_again(manager, 15_000)));
 }
 
 const is_cancellation = (error: unknown) =>
