@@ -184,6 +184,7 @@ const styles = StyleSheet.create({
     alignContent: 'center',
     minHeight: 52,
     paddingHorizontal: 2,
+    paddingVertical: spacing.xs,
     borderRadius: 0,
     // Above the form, so that the bar's shadow is visible.
     zIndex: 1,
