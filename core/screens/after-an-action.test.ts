@@ -5,11 +5,14 @@ import { createField } from '../fields/create-field';
 import { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
 import { messages, open_sale, sale_list, stored } from '../records/record/testing';
+import { add_screen } from '../session/open-screens/add-screen';
 import { remove_screen } from '../session/open-screens/screen-group';
 import { ids_at_once } from '../session/requests/portions';
 import { quiet } from '../testing';
+import type { Screen } from './screen/screen';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';
+import type { SearchState, ViewDefinition } from './types';
 
 with_server();
 
@@ -268,6 +271,24 @@ test('presses on "+1" in a row of a long list all count, also if no long answer 
   await until(() => stored(id).comment === '+1+1+1', 'the third press');
 });
 
+test('a second press on "+1" in a form counts, too, if the form does not show the first one yet', async () => {
+  const { list } = await sales_with(([id]) => {
+    stored(id!).comment += '+1';
+  });
+  const { id } = list.data.records[0] as Record;
+  stored(id).comment = '';
+  const form = await open_sale(id);
+  const add = { id: 900, name: 'add', type: 'button', action_type: 'method', method: 'mark_urgent' };
+  const button = createField(add, form) as Button;
+  await quiet(server);
+  const reading = server.world.faults.hold('/data/get');
+  await button.execute(form.get_record_by_id(id)!);
+  await reading.ready;
+  await button.execute(form.get_record_by_id(id)!);
+  reading.release();
+  await until(() => stored(id).comment === '+1+1', 'the second press');
+});
+
 test.each([
   ['the first one has changed the state of the row', 'confirmed', false],
   ['the row can not be read', 'draft', true],
@@ -387,6 +408,36 @@ test('a refused save in a dialog shows in the list behind it that a colleague ha
   expect(await dialog().default_save_action!.execute()).toBeFalsy();
   await until(() => !ids(list.data.records).includes(row.id), 'the list without the record');
   expect((dialog().active_record as Record).get_value('comment')).toBe('Call first');
+});
+
+test.each([
+  ['a button that saves, works and closes its dialog', { type: 'classmethod', key_fields: 'ids' }, 1],
+  ['a save that closes its dialog', { type: 'create_update' }, 0],
+  ['a refused button in a dialog', { type: 'classmethod', key_fields: 'ids' }, 1],
+])('%s reads the list below once, and not before it has ended', async (name, definition, calls) => {
+  const { list, button } = await sales_with(([id]) => Object.assign(stored(id!), { priority: 'low' }));
+  const [row] = list.data.records as [Record];
+  const view = (await connection.ensureRouteDefinition(21)) as ViewDefinition;
+  const search = { current_search: [['id', '=', row.id]] } as SearchState;
+  const dialog = add_screen(list.modal_childs, view, { search, modal: true, parent: list }) as Screen;
+  await until(() => dialog.active_record && dialog.actions.length, 'the dialog');
+  (dialog.active_record as Record).set_value('priority', 'urgent');
+  await quiet(server);
+  const is_refused = name.includes('refused');
+  if (is_refused) server.world.faults.add({ path: '/actions/classmethod', error: 'Not now', times: 1 });
+  const before = server.world.requests.length;
+  await new Action({ ...definition, id: button.id, post_action: 'close_reload' }, dialog).execute();
+  await quiet(server);
+  const asked = server.world.requests.slice(before).map(({ path, query }) => {
+    const args = new URLSearchParams(query);
+    return args.get('view_id') === String(sale_list) && !args.has('count') ? `list ${path}` : path;
+  });
+  const reads = asked.filter(path => path === 'list /data/get');
+  expect(asked.filter(path => path === '/actions/classmethod')).toHaveLength(calls);
+  expect(reads).toHaveLength(1);
+  expect(asked.indexOf('list /data/get')).toBeGreaterThan(asked.indexOf('/actions/classmethod'));
+  expect(list.get_record_by_id(row.id)!.get_value('priority')).toBe(calls && !is_refused ? 'low' : 'urgent');
+  expect(list.current_modals).toHaveLength(Number(is_refused));
 });
 
 async function open_group(list: SpreadsheetScreen) {

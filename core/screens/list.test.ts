@@ -5,7 +5,7 @@ import type { Record } from '../records/record/record';
 import { a_draft, active, open_sale } from '../records/record/testing';
 import type { UserContext } from '../session/user-context';
 import { quiet } from '../testing';
-import { reload_parent } from './screen/reload';
+import { reload_parent } from './screen/after-work';
 import type { Screen } from './screen/screen';
 import type { SelectionGesture } from './selection';
 import type { SpreadsheetScreen } from './spreadsheet';

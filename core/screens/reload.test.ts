@@ -8,7 +8,7 @@ import { add_screen } from '../session/open-screens/add-screen';
 import { snack_texts } from '../session/testing';
 import { quiet } from '../testing';
 import type { FormScreen } from './form';
-import { reload_parent } from './screen/reload';
+import { reload_parent } from './screen/after-work';
 import type { Screen } from './screen/screen';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';

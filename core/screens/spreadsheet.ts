@@ -1,5 +1,4 @@
-import { action, computed, observable, observableRef, runInAction, when } from 'mobx';
-import { at_most } from '../expr/common/at-most';
+import { action, computed, observable, observableRef, when } from 'mobx';
 import { mergeDomain } from '../expr/domain/join';
 import { environment } from '../expr/environment';
 import type { Field } from '../fields/field/field';
@@ -22,9 +21,6 @@ import { Screen } from './screen/screen';
 import { after_gesture, deselect_gone, type SelectionGesture } from './selection';
 import * as columns from './spreadsheet-columns';
 import type { FieldDomain, MaybeSearch, SearchArgs, SearchOptions, SmartSortOption } from './types';
-
-/** Milliseconds. If the list can't be read for so long after an action, its rows can be worked on as they are. */
-const patience = 15_000;
 
 /** A list of records, either on its own or embedded in a field. */
 export class SpreadsheetScreen extends Screen {
@@ -101,32 +97,28 @@ export class SpreadsheetScreen extends Screen {
    * Reads the list again after a button or a deletion: any of its rows may have changed, belong elsewhere now, or be new.
    * The work is done, so nothing shows this load, and after a failure it is repeated later.
    */
-  override async reload_behind(): Promise<void> {
+  override async reload_behind(since?: number): Promise<void> {
     const { data, view } = this;
-    // Charts load their rows in another way, and the field around a list reads it.
-    if (this.field_instance || !this.running_search || !['list', 'spreadsheet'].includes(view.type)) return;
+    // Charts load their rows in another way, and an embedded list gets its search from its field.
+    if (this.field_instance || !['list', 'spreadsheet'].includes(view.type))
+      return super.reload_behind(since);
+    if (!this.running_search) return;
     const is_latest = this.rereads();
-    const read = async () => {
-      await when(() => !data.loading);
-      if (is_latest() && this.data === data) await this.read_behind(is_latest);
-    };
-    runInAction(() => this.reads_behind++);
-    const reading = read();
-    await at_most(patience, reading).finally(() => runInAction(() => this.reads_behind--));
-    await reading;
+    await when(() => !data.loading);
+    if (is_latest() && this.data === data) await this.read_behind(is_latest);
   }
   private async read_behind(is_latest: () => boolean): Promise<void> {
     const { acted_on, data } = this;
     const { latest } = data.loads;
     const again = missing_in(this, 'rows', () => this.reload_behind());
     const options = { behind: true, unasked: true, again };
-    const changed = data.records.filter(({ id }) => acted_on.has(id));
     // After a failure, the list may still show the rows of a former search. Then read all of it.
-    if (data.load_failure || !is_long(data, changed.length))
+    if (data.load_failure || !is_long(data, acted_on.size))
       return deselect_gone(this, data.reloadPreservingGroups(false, false, options));
     const is_too_late = () => !is_latest() || data.loads.latest !== latest;
+    const changed = new Set(acted_on);
     if (await read_changed(data, changed, { ...options, is_too_late }))
-      for (const { id } of changed) acted_on.delete(id);
+      for (const id of changed) acted_on.delete(id);
   }
 
   /** Adds the filter of the field that embeds the list, so that it applies to each page. */

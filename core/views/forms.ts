@@ -22,7 +22,7 @@ export function follow_form(
     form.set_processing(true);
     const saved = await save_record(record).finally(() => form.set_processing(false));
     if (!saved) return false;
-    if (form.parent) form.parent.reload_beside();
+    form.show_work([saved.record], { in_place: true });
     const button = form.default_save_action;
     if (button && button.show_success_message) button.showSuccessMessage();
     const { id, _values } = saved.record;

@@ -37,18 +37,12 @@ export async function create_update(action: Action, given: readonly Record[]): P
   }
   const saved = await save_all(action, given);
   const stored = saved.flatMap(each => (each ? each.record : []));
-  if (stored.length < saved.length && !(await are_others_deleted(action.screen, given, saved))) {
-    note_saved_before(stored);
-    // The list behind a dialog shows the records, too. A colleague may have deleted some.
-    if (action.screen.modal && action.screen.parent) in_background(action.screen.parent.reload_behind());
-    return false;
-  }
-  if (!is_session_over(action.screen)) {
-    action.screen.note_work(stored);
-    in_background(action.screen.reload_field_childs());
-    action.screen.reload_beside();
-  }
-  return stored;
+  // Also after a refusal: a colleague may have deleted some of the records.
+  if (!is_session_over(action.screen)) action.screen.show_work(latest_records(given), { in_place: true });
+  if (stored.length === saved.length || (await are_others_deleted(action.screen, given, saved)))
+    return stored;
+  note_saved_before(stored);
+  return false;
 }
 
 /** Whether only records that a colleague has deleted are not saved. The user is told. */
@@ -223,9 +217,9 @@ export async function delete_records(
     group.removeStored(gone.filter(record => screen.group_of(record) === group));
   }
   in_background(screen.data.refill());
-  in_background(screen.reload_behind());
-  screen.reload_beside();
-  if (list_around(screen)?.note_deleted(screen, records)) return answer;
+  if (list?.note_deleted(screen, records)) return answer;
+  // The record around a list knows what has changed.
+  if (!list) screen.show_work(records);
   // A form could not save a deleted record, so it shows a new one.
   const shown = screen.active_record;
   if (screen.single_record && shown && (records.includes(shown) || ids.includes(shown.id)))

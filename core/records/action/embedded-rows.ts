@@ -1,7 +1,6 @@
 import { runInAction } from 'mobx';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
-import { in_background } from '../../session/requests/background';
 import { tell_failure } from '../../session/requests/failures';
 import { before_save } from '../record/before-save';
 import { is_record_dirty } from '../record/edits';
@@ -66,12 +65,4 @@ async function rows_of_form(
     field._notify_parent_on_change();
   }
   return field.list_active_record ? [field.list_active_record] : false;
-}
-
-/** A method may have changed a row, and with it the totals of the record around its list. Both are read again. */
-export function reload_list_around(screen: Screen) {
-  const record = screen.parent && screen.parent.active_record;
-  if (!record) return;
-  in_background(screen.reload_parent_record());
-  in_background(list_around(screen)?.reload(record, true));
 }

@@ -476,5 +476,4 @@ async function follow_up(action: Action, result: unknown, of: readonly Record[])
   // Go on with the records of this run, whatever is selected by now.
   const records = type === 'delete_record' ? undefined : worked_on(result, of);
   await execute(new Next(return_action!, screen), { ...plain_run, records, owner: screen_in_sight(screen) });
-  if (type === 'classmethod' || type === 'custom_method') in_background(screen.reload_field_childs());
 }

@@ -23,11 +23,11 @@ import { has_changes, is_closed } from '../record/edits';
 import { names_in_message } from '../record/name';
 import type { Record } from '../record/record';
 import { reload_stored } from '../record/reload';
-import { latest_record, latest_records, note_unsaved, server_id } from '../record/replacing';
+import { latest_records, note_unsaved, server_id } from '../record/replacing';
 import { take_errors } from '../record/save';
 import { handle_workflow_waiting, look_for_outcome, send_refused, unwrap_waiting } from '../workflow/waits';
 import { note_saved_before, was_saved_before } from './change-data';
-import { list_around, reload_list_around, save_with_parent } from './embedded-rows';
+import { list_around, save_with_parent } from './embedded-rows';
 import { validate_records } from './steps';
 
 /**
@@ -71,25 +71,19 @@ export async function run_on_server(
           about: { model: screen.model, ids: records.map(({ id }) => id), name, is_whole: true },
         });
   if (is_session_over(screen)) return answer;
-  screen.note_work(records);
-  if (!(answer instanceof Failure) || is_lost(answer)) send_refused(screen, records, answer);
-  if (is_nothing(answer)) {
-    if (if_lost[type] === 'uncertain') tell_failure(screen, 'uncertain', name);
-    else look_at_records(screen);
-  }
-  if (!(answer instanceof Failure)) return answer;
-  if (method === 'GET') tell_refusal(connection, answer);
-  if (!is_lost(answer)) return answer;
-  tell_failure(screen, message_of_lost(answer, 'uncertain'), name);
-  if (answer instanceof Unsent) return answer;
-  if (if_lost[type] === 'look at records') look_at_records(screen, records);
+  const is_refused = answer instanceof Failure && !is_lost(answer);
+  if (!is_refused) send_refused(screen, records, answer);
+  if (is_nothing(answer) && if_lost[type] === 'uncertain') tell_failure(screen, 'uncertain', name);
+  if (is_lost(answer)) tell_failure(screen, message_of_lost(answer, 'uncertain'), name);
+  if (is_refused && method === 'GET') tell_refusal(connection, answer);
+  // A report changes nothing.
+  if (type === 'report' || answer instanceof Unsent) return answer;
+  // A colleague may have done the work already. Then the records must show that, and offer what comes next.
+  if (is_refused) reload_stored(screen, records);
+  if ((is_lost(answer) || is_nothing(answer)) && if_lost[type] === 'look at records')
+    in_background(look_for_outcome(screen, records));
+  else screen.show_work(records, { in_place: is_refused });
   return answer;
-}
-
-/** Shows what a method has done that gave no records. It may have added some to the lists around its own. */
-function look_at_records(screen: Screen, records: readonly Record[] = []) {
-  in_background(look_for_outcome(screen, records));
-  reload_around(screen, [], { childs: false });
 }
 
 /** Shows on the records what a refusal says about them. */
@@ -161,30 +155,12 @@ export async function run_on_records(
     with_edits.forEach(note_unsaved);
     apply_refusal(latest_records(records), answer);
     note_saved_before(records);
-    if (!is_lost(answer)) {
-      const left = await without_deleted(screen, records);
-      if (left && !is_session_over(screen)) return run_on_records(screen, left, run);
-      // A colleague may have done the work already. Then the records must show that, and offer what comes next.
-      reload_stored(screen, records);
-    }
+    const left = !is_lost(answer) && (await without_deleted(screen, records));
+    if (left && !is_session_over(screen)) return run_on_records(screen, left, run);
   }
   // A method that returns nothing gives no records, so nothing follows from it.
   if (!answer || answer instanceof Failure) return false;
   const { body: result, waiting } = unwrap_waiting(answer);
   handle_workflow_waiting(screen, waiting);
   return { records, result };
-}
-
-/**
- * Reads again what a method may have changed: those of its records that its answer left out, and the lists with, around
- * and below them.
- */
-export function reload_around(screen: Screen, records: readonly Record[] = [], { childs = true } = {}) {
-  if (is_session_over(screen)) return;
-  const left_out = records.filter(record => latest_record(record) === record);
-  reload_stored(screen, left_out);
-  in_background(screen.reload_behind());
-  if (childs) in_background(screen.reload_field_childs());
-  reload_list_around(screen);
-  screen.reload_beside();
 }

@@ -16,7 +16,7 @@ import { note_sent_rows } from '../record/sent-lists';
 import { saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
 import type { Action } from './action';
-import { reload_around, run_on_records, run_on_server, save_first } from './run';
+import { run_on_records, run_on_server, save_first } from './run';
 import { validate_records } from './steps';
 
 /** Calls a method of the records' model and shows its answer. False if something was refused or failed. */
@@ -40,9 +40,7 @@ async function save_and_call(screen: Screen, method_name: string, given: readonl
     body: records => ({ ids: records.map(({ id }) => id), method_name, view_id: screen.id }),
   });
   if (!run) return false;
-  const replaced = replace_named(screen, run.records, run.result);
-  reload_around(screen, run.records);
-  return replaced;
+  return replace_named(screen, run.records, run.result);
 }
 
 function class_method_values(
@@ -102,10 +100,7 @@ export async function class_method(
     in_background(screen.do_search());
     return records;
   }
-  const replaced = map_new_records(screen, records, result);
-  // A return action reads the lists below the record again by itself.
-  reload_around(screen, records, { childs: !action.return_action });
-  return replaced;
+  return map_new_records(screen, records, result);
 }
 
 const methods: readonly string[] = ['POST', 'PUT', 'PATCH', 'GET', 'DELETE'];
@@ -163,7 +158,6 @@ export async function custom_method(action: Action, records: readonly Record[]):
   if (!is_method(method)) throw new Error(`Action ${action.name}: unknown request method "${method}"`);
   const path = action.custom_path || '/actions/custom_action';
   const answer = await send_values(action, 'custom_method', method, path, body, records, data);
-  reload_around(screen, records, { childs: !action.return_action });
   return answer_without_deleted(screen, records, answer, others => custom_method(action, others));
 }
 
@@ -182,14 +176,7 @@ export async function batch_update(action: Action, records: readonly Record[]): 
   const body = { action_id: action.id, data, records: data[field.name] };
   const path = '/actions/batch_update';
   const answer = await send_values(action, 'batch_update', 'POST', path, body, records, [data]);
-  show_outcome(screen);
   return plain_answer(answer);
-}
-
-/** The server may have noted in the record what was done. If the screen didn't show that, people would do it again. */
-function show_outcome(screen: Screen) {
-  if (is_session_over(screen)) return;
-  in_background(screen.reload_workflow_result());
 }
 
 export async function send_mail(action: Action, records: readonly Record[]): Promise<unknown> {
@@ -197,6 +184,5 @@ export async function send_mail(action: Action, records: readonly Record[]): Pro
   const { screen } = action;
   const body = { action_id: action.id, data: records.map(record => record.get_all_values()) };
   const answer = await send_values(action, 'send_email', 'POST', '/actions/send_mail', body, records);
-  show_outcome(screen);
   return answer_without_deleted(screen, records, answer, others => send_mail(action, others));
 }

@@ -6,17 +6,18 @@ import { has_changes, next_moment } from '../record/edits';
 import type { Record } from '../record/record';
 import { is_overtaken, take_row } from '../record/reload';
 import type { RecordGroup } from '../record-group';
-import type { LoadOptions } from '../types';
+import type { LoadOptions, RecordId } from '../types';
 
-/** A list with more rows than this is only read whole after each press if it has pages. */
+/** A list with more rows than this is not read whole after a press on some of them, unless it has pages. */
 const short = 50;
 
 /**
- * True if a press should read only what it has changed, and not the whole list. Groups are always read whole, because
- * their totals may have changed. So are lists that mix models, which can't search their rows by id.
+ * True if a press on so many rows should read only what it has changed, and not the whole list. Without any, all rows may
+ * have changed. Groups are always read whole, because their totals may have changed. So are lists that mix models, which
+ * can't search their rows by id.
  */
 export const is_long = ({ pagination_enabled, records, screen }: RecordGroup, changed: number): boolean =>
-  records.length > short &&
+  records.length > (changed ? short : ids_at_once) &&
   changed <= ids_at_once &&
   !pagination_enabled &&
   screen.data_origin !== 'model_mixin' &&
@@ -28,11 +29,10 @@ export const is_long = ({ pagination_enabled, records, screen }: RecordGroup, ch
  */
 export async function read_changed(
   group: RecordGroup,
-  changed: readonly Record[],
+  ids: ReadonlySet<RecordId>,
   options: LoadOptions,
 ): Promise<boolean> {
   const asked_at = next_moment();
-  const ids = new Set(changed.map(({ id }) => id));
   const newest = group.records.reduce((highest, { id }) => Math.max(highest, id), 0);
   const is_new: Clause = ['id', '>', newest];
   const wanted: Domain = ids.size ? ['OR', ['id', 'in', [...ids]], is_new] : [is_new];

@@ -47,6 +47,8 @@ export interface RecordWork extends Coming {
   takes_back?: boolean;
   /** When the values of this record were requested from the server. */
   read_at?: number;
+  /** When they were last requested. The answer may still be on its way. */
+  asked_at?: number;
   /** `edits.position` when the record was last sent. Later edits are still unsaved. */
   sent_at?: number;
   /** All that was sent of each field since the record was read. The server may have any of it, or still that of `before`. */

@@ -70,6 +70,7 @@ export async function reload_values(
   must_read = false,
 ): Promise<Record> {
   const asked_at = next_moment();
+  record.work.asked_at = asked_at;
   const read_again = () => as_shown(record)?.reload_values({ keep_changes: true });
   const row = await read_row(record, { again: missing_in(record.screen, 'values', read_again, record) });
   if (row instanceof Failure && (row.kind === 'unreachable' || (must_read && row.kind !== 'ended')))

@@ -1,4 +1,4 @@
-import { type ObservableSet, observable, runInAction } from 'mobx';
+import { type ObservableSet, observable, runInAction, when } from 'mobx';
 import { made_once } from '../../expr/common/made-once';
 import type { Screen } from '../../screens/screen/screen';
 import { note_running } from '../../session/running-work';
@@ -88,6 +88,15 @@ export function without_running(screen: Screen, records: readonly Record[]): rea
   if (!runs.length) return records;
   const running = new Set(runs.flatMap(run => latest_records(run.records)).map(identity));
   return records.filter(record => !running.has(identity(record)));
+}
+
+/** Waits until no action is running on the records. An action without records counts for others without records. */
+export function actions_ended(screen: Screen, records: readonly Record[]): Promise<void> {
+  const is_on_them = (run: Run) => {
+    const ids = new Set(latest_records(run.records).map(identity));
+    return records.length ? latest_records(records).some(record => ids.has(identity(record))) : !ids.size;
+  };
+  return when(() => ![...runs_in(session_of(screen))].some(run => run.what !== a_save && is_on_them(run)));
 }
 
 /** True if some of the records have edits that the run doesn't save. */

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import { quiet } from '../../testing';
 import { Action } from '../action/action';
 import type { ActionDefinition } from '../types';
 import type { Record } from './record';
@@ -229,7 +230,7 @@ test.each([
   expect([Boolean(await saving), Boolean(await deleting)]).toEqual([!is_lost, true]);
   await save_again(form);
   const shown = () => lines.getRecords().map(row => row.get_value('note'));
-  await until(() => !lines.list_screen!.data.loading && !shown().includes('First'), 'the deletion');
+  await until(() => notes_since(count).length === 1 && !shown().includes('First'), 'the deletion');
   expect(notes_since(count)).toEqual(['Second']);
 });
 
@@ -262,6 +263,7 @@ test('a line that the server has merged with another one leaves the list, and is
   await settled(lines.list_screen!);
   expect(await save(form)).toBeTruthy();
   expect(notes_since(count)).toEqual(['First']);
+  await quiet(server);
   expect(lines.getRecords().map(row => row.get_value('note'))).toEqual(['First', 'Delivery']);
 });
 

@@ -334,7 +334,7 @@ export class Question {
       if (answer instanceof Failure) return await this.take_failure(modal, answer);
       const { waiting } = unwrap_waiting(answer);
       modal.set_processing(false);
-      modal.note_work([]);
+      modal.show_work([]);
       modal.deselect_done([]);
       send_refused(screen, 'id' in place.subject ? [place.subject] : place.subject, answer);
       const step = asked_step(answer);

@@ -263,13 +263,12 @@ export async function on_settled(screen: Screen, ...waits: WorkflowWait[]): Prom
   const steps = started(screen.connection);
   const are_own = await Promise.all(waits.map(({ id }) => steps.has(id)));
   if (is_session_over(screen)) return;
-  waits.forEach((wait, index) => {
-    const record = wait.record && !is_set_run(wait) && screen.get_record_by_id(wait.record.id);
-    if (!record) return;
-    screen.note_work([record]);
-    // Whoever has started the step has looked at the record then.
-    if (!are_own[index]) note_seen(record);
-  });
+  const records = waits.map(
+    wait => wait.record && !is_set_run(wait) && screen.get_record_by_id(wait.record.id),
+  );
+  screen.show_work(records.flatMap(record => record || []));
+  // Whoever has started a step has looked at its record then.
+  for (const [index, record] of records.entries()) if (record && !are_own[index]) note_seen(record);
   await show_results(screen, waits);
   await Promise.all(waits.map((wait, index) => go_on_after(screen, wait, !!are_own[index])));
 }
@@ -314,13 +313,13 @@ async function go_on_after(screen: Screen, wait: WorkflowWait, is_own: boolean) 
 export async function look_for_outcome(screen: Screen, records: readonly Record[] = []) {
   const steps = () => records.flatMap(({ id }) => screen.workflow_waits_for(id).map(wait => wait.id));
   const known = steps();
-  // A dialog or a tile may have changed what its parent shows. An embedded list reads its parent below.
+  screen.show_work(records);
+  // A dialog or a tile may have changed what its parent shows, whatever its model.
   if (!screen.field_instance) in_background(screen.reload_parent());
-  await screen.reload_workflow_result();
   const note_started = () => {
     for (const id of steps()) if (!known.includes(id)) started(screen.connection).note(id, screen);
   };
-  in_background(read_after_steps(screen, note_started));
+  await read_after_steps(screen, note_started);
 }
 /** A step that ended after the form had read its record is no longer running, so only another read shows its result. */
 async function read_after_steps(screen: Screen, note_found?: () => void) {

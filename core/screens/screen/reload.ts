@@ -2,13 +2,12 @@ import type { Field } from '../../fields/field/field';
 import { MultiLinkField } from '../../fields/multi-link';
 import { seed_blank_record } from '../../records/group/loading';
 import { fill_new_record } from '../../records/record/defaults';
+import { next_moment } from '../../records/record/edits';
 import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
-import { latest_records } from '../../records/record/replacing';
 import { local_rows } from '../../records/record/waiting-rows';
 import { saved_somewhere } from '../../records/record-ids';
 import { is_searched } from '../../records/single-record';
-import type { RecordId } from '../../records/types';
 import { watch_waits } from '../../records/workflow/waits';
 import { ask_person } from '../../session/notices/questions';
 import { screens_of } from '../../session/open-screens/in-sight';
@@ -209,91 +208,25 @@ export function reinitialize_field_childs(screen: Screen): void {
   if (record) for (const field of screen.fields) if (is_one2many(field)) field.initialize(record, true);
 }
 
-/** Reads data after some work was done. If reading fails, the work is still done, so it is repeated later. */
-async function read_after_work(screen: Screen, reading: Promise<unknown>, skip: Field | false = false) {
-  await reading.catch(() => {});
+/** Reads the record and its lists after some work, unless a read of the record has begun after the moment `since`. */
+export async function read_record(screen: Screen, since: number, skip: Field | false = false): Promise<void> {
+  const { active_record: record } = screen;
+  if (record) {
+    const is_asked = (record.work.asked_at ?? 0) > since;
+    // If this fails, the work is still done, and the record is read later.
+    const is_read =
+      is_asked ||
+      (await reload_record(record).then(
+        () => true,
+        () => false,
+      ));
+    if (is_read) screen.acted_on.delete(record.id);
+  }
   await screen.reload_field_childs(skip);
 }
 
-export async function reload_root_screen(screen: Screen): Promise<void> {
-  if (screen.parent) {
-    in_background(screen.parent.reload_root_screen());
-    return;
-  }
-  await read_after_work(screen, search_again(screen, undefined));
-}
-
-export async function reload_parent({ parent }: Screen): Promise<void> {
-  if (!parent) return;
-  // If the parent is the list of a record, the totals of that record may have changed with its rows.
-  in_background(parent.reload_parent_record());
-  await read_after_work(parent, search_again(parent, parent.search_state));
-}
-
-/**
- * After a save, reads other visible screens with the same model again, or with several: the list under a dialog, the
- * other tiles of a dashboard, and the list to which the user has gone during the save. Otherwise users think that the new
- * record is missing, and enter it again.
- */
-export function reload_beside(screen: Screen): void {
-  const seen = new Set([screen]);
-  const may_show = ({ model, data_origin }: Screen) =>
-    model === screen.model || data_origin === 'model_mixin';
-  for (const inner of seen) {
-    const { parent: around } = inner;
-    const shown = around ? (around.tiles ? screens_of(around.tiles) : [around]) : lists_instead_of(inner);
-    // Skip screens without a search so far: they stay empty.
-    for (const other of shown)
-      if (other !== inner && may_show(other) && other.running_search) in_background(other.reload_data());
-    if (!around) return;
-    // A script may have made a screen its own ancestor. `seen` then ends the loop.
-    seen.add(around);
-  }
-}
-/** What the user sees if they have left this main screen. */
-function lists_instead_of(screen: Screen): Screen[] {
-  const group = screen.connection.main_screen_group;
-  const shown = group && group.active_screen;
-  if (!shown || shown === screen) return [];
-  return [shown, ...screens_of(shown.tiles)].filter(({ single_record }) => !single_record);
-}
-
-/** The records of an action by screen: its own ones, and the rows that the dialogs around it were opened for. */
-function* records_around(screen: Screen, records: readonly Record[]): Generator<[Screen, Set<RecordId>]> {
-  const seen = new Set([screen]);
-  let own: readonly Record[] | undefined = records;
-  for (const each of seen) {
-    if (own?.length) yield [each, new Set(latest_records(own).map(({ id }) => id))];
-    own = each.opened_for;
-    if (each.parent) seen.add(each.parent);
-  }
-}
-
-/**
- * Call this when the server has worked on these records. They may lie elsewhere now, so the next load of their list
- * removes and deselects those that no longer belong there.
- */
-export function note_work(screen: Screen, records: readonly Record[]): void {
-  for (const [{ acted_on, data }, ids] of records_around(screen, records)) {
-    // The user knows that the rows of other pages are out of sight.
-    for (const { id } of data.records) if (ids.has(id)) acted_on.add(id);
-  }
-}
-
-/** Call this when an action on these records has succeeded. The next action is meant for others. */
-export function deselect_done(screen: Screen, records: readonly Record[]): void {
-  for (const [{ data }, ids] of records_around(screen, records)) data.deselect(({ id }) => ids.has(id));
-}
-
-export async function reload_parent_record({ field_instance, parent }: Screen): Promise<void> {
-  if (!field_instance || !parent || !parent.active_record) return;
-  await read_after_work(parent, reload_record(parent.active_record), field_instance);
-}
-
-export async function reload_after_workflow(screen: Screen): Promise<void> {
-  await screen.reload_parent_record();
-  const { active_record: record, single_record } = screen;
-  screen.reload_beside();
-  if (!single_record) await read_after_work(screen, search_again(screen, screen.search_state));
-  else if (record) await read_after_work(screen, reload_record(record));
+export async function reload_behind(screen: Screen, since = next_moment()): Promise<void> {
+  if (screen.single_record) return read_record(screen, since);
+  await search_again(screen, screen.search_state).catch(() => {});
+  await screen.reload_field_childs();
 }

@@ -12,6 +12,7 @@ import { SINGLE_RECORD_TYPES } from '../../records/single-record';
 import type { ActionDefinition, RecordValues, StoredRow } from '../../records/types';
 import type { DispatchOptions } from '../../session/connection/requests';
 import { same_id } from '../../session/requests/answers';
+import { in_background } from '../../session/requests/background';
 import type { ScreenLayout } from '../layout';
 import type { SubScreen } from '../sub-screen';
 import type {
@@ -37,6 +38,7 @@ import type {
   ViewGroupMember,
   ViewId,
 } from '../types';
+import * as after_work from './after-work';
 import { ScreenWithConversations } from './conversations';
 import * as design from './design';
 import * as hooks from './hooks';
@@ -203,27 +205,30 @@ export class Screen extends ScreenWithConversations {
     reload.reinitialize_field_childs(this);
   }
   reload_root_screen(): Promise<void> {
-    return reload.reload_root_screen(this);
+    return after_work.reload_root_screen(this);
   }
   reload_parent(): Promise<void> {
-    return reload.reload_parent(this);
+    return after_work.reload_parent(this);
   }
-  reload_beside(): void {
-    reload.reload_beside(this);
+  /** Reads the screen again while the user goes on working. Overridden by lists. */
+  reload_behind(since?: number): Promise<void> {
+    return reload.reload_behind(this, since);
   }
-  /** Reads a list again while the user goes on working. Overridden by lists. */
-  async reload_behind(): Promise<void> {}
-  note_work(records: readonly Record[]): void {
-    reload.note_work(this, records);
+  /**
+   * Call this when the server has worked on the records. All screens in sight that may show it are read once, when no
+   * action is running on the records any more. With `in_place`, the rows of this screen stay where they are.
+   */
+  show_work(records: readonly Record[], { in_place = false } = {}): void {
+    in_background(after_work.show_work(this, records, in_place));
   }
   deselect_done(records: readonly Record[]): void {
-    reload.deselect_done(this, records);
+    after_work.deselect_done(this, records);
   }
   reload_parent_record(): Promise<void> {
-    return reload.reload_parent_record(this);
+    return after_work.read_record_around(this);
   }
   reload_after_workflow(): Promise<void> {
-    return reload.reload_after_workflow(this);
+    return after_work.reload_after_workflow(this);
   }
 
   // Presentation.
