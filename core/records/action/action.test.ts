@@ -573,6 +573,24 @@ test('the answer of a custom method updates all rows that it contains', async ()
   expect(numbers(list).slice(0, 2)).toEqual(rows.map(({ id }) => `New ${id}`));
 });
 
+test('an error about several rows stays when the action succeeds with one of them', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const rows = list.data.records.slice(0, 2);
+  const action = new Action({ ...own_method, multiple_records: true }, list);
+  const answer = (fault: Omit<Fault, 'path'>) =>
+    server.world.faults.add({ path: '/actions/custom_action', times: 1, ...fault });
+  const run = async (records: readonly Record[]) => {
+    const [{ id }] = records as [Record];
+    answer({ body: { [id]: { id, number: 'New' } } });
+    expect(await action.execute(records)).toBeTruthy();
+    return messages();
+  };
+  answer({ error: 'The second one is closed' });
+  expect(await action.execute(rows)).toBeFalsy();
+  expect(await run(rows.slice(0, 1))).toEqual(['The second one is closed']);
+  expect(await run(rows)).toEqual([]);
+});
+
 test('a save with the post action `update_record` returns the record that it has created', async () => {
   const form = await new_sale();
   form.default_save_action!.post_action = 'update_record';

@@ -16,13 +16,20 @@ export function watch_errors(connection: Connection, records: readonly Record[])
   const { notifications } = connection;
   const before = [...notifications.snack_queue];
   const unreachable = told_unreachable(connection);
-  const is_outdated = (error: SnackNotification) =>
-    unreachable.includes(error) ||
-    failed_on.get(error)?.some(one => records.some(other => is_same_record(one, other)));
+  const is_outdated = (error: SnackNotification) => {
+    const failed = failed_on.get(error) ?? [];
+    // An error about several records still holds for those that this work leaves out.
+    const are_all_done = failed.every(one => records.some(other => is_same_record(one, other)));
+    return unreachable.includes(error) || (failed.length > 0 && are_all_done);
+  };
   return (result: unknown) => {
-    if (succeeded(result)) for (const error of before.filter(is_outdated)) error.remove();
-    else
-      for (const snack of notifications.snack_queue)
-        if (snack.level === 'error' && !before.includes(snack)) failed_on.set(snack, records);
+    if (succeeded(result)) {
+      for (const error of before.filter(is_outdated)) error.remove();
+      return;
+    }
+    // Other work may have failed meanwhile, with an error about its own records.
+    for (const snack of notifications.snack_queue)
+      if (snack.level === 'error' && !before.includes(snack) && !failed_on.has(snack))
+        failed_on.set(snack, records);
   };
 }

@@ -417,6 +417,25 @@ test('a refusal disappears when the same record is saved, also without a message
   expect(messages()).toEqual(['Refusal 1']);
 });
 
+test('a refusal stays when a record is saved whose own refusal came after it', async () => {
+  const { faults } = server.world;
+  const sale = await open_sale(a_draft().id);
+  const customer = await open_view(connection, 11, { current_search: [['id', '=', 1]] });
+  const save = (form: Screen) => form.default_save_action!.execute([active(form)]);
+  type(sale, 'comment', 'Wrong');
+  type(customer, 'notes', 'Wrong');
+  const slow = faults.hold({ path: '/data/save', error: 'Sale refused' });
+  const saving = save(sale);
+  await slow.ready;
+  faults.add({ path: '/data/save', error: 'Customer refused', times: 1 });
+  expect(await save(customer)).toBe(false);
+  slow.release();
+  expect(await saving).toBe(false);
+  expect(messages()).toEqual(['Customer refused', 'Sale refused']);
+  expect(await save(sale)).toBeTruthy();
+  expect(messages()).toEqual(['Customer refused', 'Saved']);
+});
+
 test.each([
   ['had not created it', 'before', '', 1],
   ['had created it', 'after', "Yes, that's it", 1],
