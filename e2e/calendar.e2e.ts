@@ -158,6 +158,30 @@ journey('a moved event keeps the length that a colleague has given it', async ({
   await expect.poll(() => [task.start, task.end]).toEqual(['2026-06-11 14:00:00', '2026-06-11 17:00:00']);
 });
 
+journey(
+  'an event stays where the user has moved it last, however slow the first move was',
+  async ({ page, server }) => {
+    const { db, faults } = server.world;
+    const times = { start: '2026-06-10 09:00:00', end: '2026-06-10 10:00:00' };
+    const task = db.insert('task', { company: 1, title: 'Fitting', state: 'open', ...times });
+    await sign_in(page, server.url);
+    await open_route(page, 'Calendar', 'Work');
+    await page.getByRole('button', { name: /^Move .*Fitting/ }).waitFor();
+    const event = faults.hold('/data/get');
+    await move(page, /.*Fitting/, 10, '14:00');
+    await move(page, /.*Fitting/, 10, '16:00');
+    await expect.poll(() => task.start).toBe('2026-06-10 16:00:00');
+    event.release();
+    // The app would send the first move as soon as it has the answer, before the list appears.
+    await open_route(page, 'Tasks');
+    await page
+      .getByRole('checkbox', { name: /^Select / })
+      .first()
+      .waitFor();
+    expect(task.start).toBe('2026-06-10 16:00:00');
+  },
+);
+
 journey('one press too many on "OK" empties no date', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Calendar', 'Work');

@@ -1,10 +1,11 @@
 import { useIsFocused } from '@react-navigation/native';
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { ActivityIndicator, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { moment } from '../../../core/expr/temporal';
 import type { Record } from '../../../core/records/record/record';
+import type { RecordId } from '../../../core/records/types';
 import { in_background } from '../../../core/session/requests/background';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import { useTranslate } from '../../hooks/translate';
@@ -97,6 +98,8 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
   const begin_move = (event: Record) => set_moving({ event, reading: screen.refresh_event(event.id) });
   const moved = moving && (screen.get_record_by_id(moving.event.id) ?? moving.event);
   const start = moved && screen.get_start_date_value(moved);
+  /** Where the user wants each event to be. A move waits for `reading`, and the user may choose again meanwhile. */
+  const wanted = useRef(new Map<RecordId, Date>());
 
   const today = new Date();
   const lang = screen.locale?.lang || 'en';
@@ -203,7 +206,9 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
           onPick={(picked, is_last) => {
             if (!is_last) return;
             set_moving(undefined);
-            in_background(moving.reading.then(() => screen.move_event(moved, picked)));
+            wanted.current.set(moved.id, picked);
+            const is_wanted = () => wanted.current.get(moved.id) === picked;
+            in_background(moving.reading.then(() => is_wanted() && screen.move_event(moved, picked)));
           }}
         />
       ) : null}
