@@ -1,10 +1,10 @@
-import type { FilterId, Press } from './filter-edition';
+import type { ButtonClick, FilterId } from './filter-edition';
 import type { ScreenEditor } from './screen-editor';
 
 export interface EditionButton {
   id: string;
   name: string;
-  callback: (filter_id?: FilterId, press?: Press) => unknown;
+  callback: (filter_id?: FilterId, press?: ButtonClick) => unknown;
   position: 'left' | 'right';
 }
 

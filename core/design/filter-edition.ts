@@ -24,7 +24,7 @@ import type { ScreenEditor } from './screen-editor';
 /** Null or undefined for a new filter. */
 export type FilterId = number | null | undefined;
 /** A click on a button of the host. */
-export interface Press {
+export interface ButtonClick {
   target?: Pick<Element, 'getBoundingClientRect'>;
 }
 
@@ -33,7 +33,7 @@ const side_panel: ModalAttributes = frozen({
   custom_style: { height: '90vh', width: 250, overflow: 'auto' },
 });
 /** Places the popup below the button that was clicked. */
-function below(target: NonNullable<Press['target']>): ModalAttributes {
+function below(target: NonNullable<ButtonClick['target']>): ModalAttributes {
   const { left, top, height } = target.getBoundingClientRect();
   const position = { left: left + 30, top: top + height };
   return { position, custom_style: { width: 400, overflow: 'auto' } };
@@ -162,7 +162,7 @@ export async function save_contract_filter(
   });
 }
 
-export function open_smart_filter(editor: ScreenEditor, filter_id: FilterId, event?: Press): void {
+export function open_smart_filter(editor: ScreenEditor, filter_id: FilterId, event?: ButtonClick): void {
   const definition = editor.config.get_definition?.('new_smart_filter');
   if (!definition) return;
   const host = editor.main_screen;

@@ -412,7 +412,7 @@ export class ScreenEditor {
   openFilterScreen(filter_id: filters.FilterId = null): Screen | undefined {
     return filters.open_filter(this, filter_id);
   }
-  openSmartFilterScreen(filter_id: filters.FilterId = null, event?: filters.Press): void {
+  openSmartFilterScreen(filter_id: filters.FilterId = null, event?: filters.ButtonClick): void {
     filters.open_smart_filter(this, filter_id, event);
   }
   openContractFilterScreen(filter_id: filters.FilterId = null): Screen | undefined {

@@ -29,7 +29,7 @@ export type Encoded =
   | [object: 'o', members: [name: string, value: Encoded][]];
 
 /** A request from the engine to the app. A script that garbles it gains nothing that it could not ask for anyway. */
-export type Question =
+export type ScriptRequest =
   | ['delete', object: number, name: string]
   | ['set', object: number, name: string, value: Encoded]
   | ['keys' | 'items', object: number]
@@ -316,7 +316,7 @@ export class Membrane {
   }
 
   /** Answers any other request from the engine. */
-  answer(question: Question): unknown {
+  answer(question: ScriptRequest): unknown {
     switch (question[0]) {
       case 'set': {
         const [, id, name, value] = question;

@@ -4,7 +4,7 @@ import { find_value } from '../../expr/templates';
 import { last_moment, next_moment } from '../../records/record/edits';
 import { field_index, is_value } from '../../records/record/field-index';
 import { id_of_row, is_unique_id } from '../../records/record/new-rows';
-import type { Question } from '../../records/record/on-change';
+import type { OnChangeRequest } from '../../records/record/on-change';
 import type { Record } from '../../records/record/record';
 import { differing_values } from '../../records/record/values';
 import {
@@ -299,7 +299,7 @@ export function add_row(
 export function take_rows(
   field: One2ManyField,
   rows: readonly RecordValues[],
-  { sent, asked, edit = last_moment() }: Question,
+  { sent, asked, edit = last_moment() }: OnChangeRequest,
 ) {
   const { data, data_origin } = field.list_screen!;
   const id_of = ({ id }: RecordValues) => id_of_row(field.list_screen!, id);

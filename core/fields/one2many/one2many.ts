@@ -1,7 +1,7 @@
 import { _isComputingDerivation, action, computed, observableRef } from 'mobx';
 import { environment } from '../../expr/environment';
 import { last_moment } from '../../records/record/edits';
-import type { Question } from '../../records/record/on-change';
+import type { OnChangeRequest } from '../../records/record/on-change';
 import type { Record } from '../../records/record/record';
 import { local_rows } from '../../records/record/waiting-rows';
 import { is_same_record } from '../../records/same-record';
@@ -199,8 +199,8 @@ export class One2ManyField extends Many2OneField {
     return undefined;
   }
   /** Replaces the rows by those that the server proposes. Keeps what the user has typed since the request. */
-  @action take_rows(rows: readonly RecordValues[], question: Question = {}) {
-    list.take_rows(this, rows, question);
+  @action take_rows(rows: readonly RecordValues[], request: OnChangeRequest = {}) {
+    list.take_rows(this, rows, request);
   }
   override has_value(record?: Record): boolean {
     if (record && !(this.initialized && this.is_bound_to(record))) {

@@ -256,16 +256,16 @@ export function execute(action: Action, asked: ExecuteArguments): Promise<unknow
   });
 }
 
-interface Press extends ExecuteArguments {
+interface ActionPress extends ExecuteArguments {
   /** The record that the screen showed when the user pressed. It may show another one when the work is done. */
   shown: Record | false;
 }
 
 /** An action on its way through `steps_of_action`. */
-interface Run {
+interface ActionRun {
   readonly action: Action;
   readonly kind: Kind | undefined;
-  readonly given: Press;
+  readonly given: ActionPress;
   /** The screen's function that replaces the action. */
   readonly override: ReturnType<typeof override_of>;
   /** The records as they were at the press. */
@@ -281,7 +281,7 @@ interface Run {
   result: unknown;
 }
 
-type ActionStep = Step<Run>;
+type ActionStep = Step<ActionRun>;
 
 /**
  * Every action waits for the server's answers to the latest edits. An action that sends values waits for all that a
@@ -341,7 +341,7 @@ const run_pre_action: ActionStep = ({ action, records }) =>
   !action.pre_action || action.executePreAction(records).then(succeeded);
 
 /** The new rows of which the server may have some already, because the answer to their save got lost. */
-const in_doubt = ({ records }: Run) => latest_records(records).flatMap(record => rows_in_doubt(record));
+const in_doubt = ({ records }: ActionRun) => latest_records(records).flatMap(record => rows_in_doubt(record));
 
 /** The server may store the values that it gets, so it must not get a new row twice. */
 const settle_lost_saves: ActionStep = run => {
@@ -350,7 +350,7 @@ const settle_lost_saves: ActionStep = run => {
   return !run.kind?.may_store || settle_all(run);
 };
 
-async function settle_all(run: Run): Promise<boolean> {
+async function settle_all(run: ActionRun): Promise<boolean> {
   do {
     const settled = await settle(run.records, run.action);
     if (!settled) return false;
@@ -449,10 +449,10 @@ const steps_of_action: readonly ActionStep[] = [
   begin_return_action,
 ];
 
-function run_action(action: Action, given: Press, chosen: Record[], takes: Takes): Promise<unknown> {
+function run_action(action: Action, given: ActionPress, chosen: Record[], takes: Takes): Promise<unknown> {
   const kind = kinds.get(action.type);
   const override = override_of(action, given);
-  const run: Run = {
+  const run: ActionRun = {
     action,
     kind,
     given,

@@ -235,7 +235,7 @@ function adopt_values(record: Record, former: Record, names: readonly string[]) 
 }
 
 /** What the server was asked. `edit` is the latest edit that the answer reacts to. */
-export interface Question {
+export interface OnChangeRequest {
   /** The record's values at that time. */
   sent?: RecordValues;
   asked?: readonly string[];
@@ -245,7 +245,7 @@ export interface Question {
 export function apply_answer(
   record: Record,
   answer: RecordValues,
-  { asked, edit = last_moment() }: Question,
+  { asked, edit = last_moment() }: OnChangeRequest,
 ) {
   const names = Object.keys(answer);
   note_unedited(record, names);

@@ -194,10 +194,10 @@ export class Record extends RecordData {
   answered(): Promise<boolean> {
     return ended(() => answers_due(this.work));
   }
-  @action apply_server_on_change(answer: RecordValues, question: on_change.Question = {}) {
-    on_change.apply_answer(this, answer, question);
+  @action apply_server_on_change(answer: RecordValues, request: on_change.OnChangeRequest = {}) {
+    on_change.apply_answer(this, answer, request);
     // After a save, the record that has replaced this one asks again, and gets the rows.
-    if (latest_record(this) === this) values.hand_rows(this, answer, question);
+    if (latest_record(this) === this) values.hand_rows(this, answer, request);
   }
   get_parent_defaults(parent?: Record): RecordValues {
     return defaults.get_parent_defaults(this, parent);

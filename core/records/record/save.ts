@@ -231,7 +231,7 @@ export async function settle(given: readonly Record[], action: Action): Promise<
 }
 
 /** A save on its way through `steps_of_save`. */
-interface Run {
+interface SaveRun {
   readonly record: Record;
   readonly given_action: Action | undefined;
   /** The given action, or else the one with which the screen saves. */
@@ -255,10 +255,10 @@ interface Run {
   result: SavedRecord | false;
 }
 
-type SaveStep = Step<Run>;
+type SaveStep = Step<SaveRun>;
 
 /** Saves another object of the record instead. */
-async function go_on_with(record: Record, run: Run): Promise<false> {
+async function go_on_with(record: Record, run: SaveRun): Promise<false> {
   run.result = await post(record, run.given_action, run.takes);
   return false;
 }
@@ -280,10 +280,10 @@ const settle_lost_creation: SaveStep = run => {
 
 const wait_for_values: SaveStep = ({ record }) => before_save(record);
 
-const lost_rows = ({ record, save_action }: Run) =>
+const lost_rows = ({ record, save_action }: SaveRun) =>
   rows_in_doubt(record, () => save_body(record, save_action).sent);
 
-function settle_lost_rows(run: Run, rows = lost_rows(run)): true | Promise<boolean> {
+function settle_lost_rows(run: SaveRun, rows = lost_rows(run)): true | Promise<boolean> {
   if (!rows.length) return true;
   // Without the server, only the device can find out later whether it has these rows.
   if (keeps_on_device(run.record.screen)) {
@@ -329,7 +329,7 @@ const send: SaveStep = async run => {
 };
 
 /** The server may have carried out the save, although no answer came. */
-const may_be_done = ({ answer }: Run) => is_lost(answer) && !(answer instanceof Unsent);
+const may_be_done = ({ answer }: SaveRun) => is_lost(answer) && !(answer instanceof Unsent);
 
 const note_end: SaveStep = run => {
   const { record, answer, rows_saved } = run;
@@ -396,7 +396,7 @@ const steps_of_save: readonly SaveStep[] = [
 ];
 
 function post(record: Record, given_action: Action | undefined, takes: Takes): Promise<SavedRecord | false> {
-  const run: Run = {
+  const run: SaveRun = {
     record,
     given_action,
     save_action: given_action ?? record.screen.default_save_action,

@@ -11,7 +11,7 @@ import { is_same_record } from '../same-record';
 import type { RecordValues } from '../types';
 import { field_index, is_one2many } from './field-index';
 import { id_of_row } from './new-rows';
-import type { Question } from './on-change';
+import type { OnChangeRequest } from './on-change';
 import type { Record } from './record';
 import { note_ids_of_rows, note_waiting_row } from './waiting-rows';
 
@@ -179,7 +179,7 @@ function holds_all_rows(field: One2ManyField): boolean {
 export const unread_lists = (record: Record): string[] =>
   shown_lists(record).flatMap(field => (embedded_list(field)?.lacks_rows ? field.name : []));
 
-/** The rows that `given` proposes for lists on the screen, each with its list field. `sent` was the question. */
+/** The rows that `given` proposes for lists on the screen, each with its list field. `sent` are the values of the request. */
 function proposed_rows(
   record: Record,
   given: RecordValues,
@@ -210,9 +210,9 @@ function changes_in(rows: RecordValues[], sent: unknown): RecordValues[] {
 }
 
 /** A list on the screen doesn't read its rows from the record's value, so hand proposed rows to the list itself. */
-export function hand_rows(record: Record, given: RecordValues, question: Question = {}) {
-  for (const [field, rows] of proposed_rows(record, given, question.sent)) {
-    field.take_rows(rows, question);
+export function hand_rows(record: Record, given: RecordValues, request: OnChangeRequest = {}) {
+  for (const [field, rows] of proposed_rows(record, given, request.sent)) {
+    field.take_rows(rows, request);
     record.discard_field_edit(field.name, undefined);
   }
 }

@@ -22,7 +22,7 @@ const refused_offline = 'The server refused what you saved offline.';
 const go_on_without = 'Go on without this? It stays on this device, and is sent again afterwards.';
 
 /** A refused save that occupies the user. Without a dialog, its question is being prepared, or it is corrected in a form. */
-interface Question {
+interface RefusalQuestion {
   id: string;
   dialog?: DialogNotification;
 }
@@ -47,7 +47,7 @@ export class Refusals {
   /** The server's words, by transaction. */
   private readonly refused = observable.map<string, string>();
   /** Other questions wait until this is over, because they would cover it. */
-  private question?: Question;
+  private question?: RefusalQuestion;
   /** The transaction about which the user was asked last. */
   private last?: string;
   /** How many actions wait for saves of their records. If these are refused, the user is asked about the action. */
@@ -109,7 +109,7 @@ export class Refusals {
     // The save is sent again. If it is refused once more, the question is another one.
     if (was_refused && !this.has(question.id)) this.end(question);
   }
-  private end(question: Question) {
+  private end(question: RefusalQuestion) {
     question.dialog?.remove();
     if (this.question === question) this.question = undefined;
   }
@@ -211,7 +211,7 @@ export class Refusals {
   /** Asks about a refused save. The question `can_wait` unless the user has pressed the save in a list. */
   async ask_about(id: string, can_wait = false): Promise<void> {
     this.question?.dialog?.remove();
-    const asked: Question = { id };
+    const asked: RefusalQuestion = { id };
     this.question = asked;
     try {
       if (can_wait && (await this.drop_deleted_rows(id))) return;
@@ -224,7 +224,7 @@ export class Refusals {
     }
   }
 
-  private show(asked: Question, told: Told, interrupts: boolean) {
+  private show(asked: RefusalQuestion, told: Told, interrupts: boolean) {
     const { store } = this;
     const { id } = asked;
     const correct = ['Correct', 'primary', () => this.correct(asked)] as const;
@@ -275,7 +275,7 @@ export class Refusals {
   }
 
   /** Opens the record, which shows the refused values. */
-  private async correct(asked: Question): Promise<void> {
+  private async correct(asked: RefusalQuestion): Promise<void> {
     const { store } = this;
     const { id } = asked;
     const save = await store.outbox.read(id);
