@@ -162,6 +162,14 @@ function with_filled_groups(rows: StoredRow[]): StoredRow[] {
 }
 const is_count = optional<number>((value): value is number => Number.isSafeInteger(value));
 
+/** Identifies the search that a list's rows answer. */
+function search_key({ screen }: RecordGroup, args: SearchArgs): string {
+  // The filters of a list inside a record say nothing about whose rows they are.
+  const filters = !screen.field_instance && [args.custom_filter, args.search_text];
+  return JSON.stringify([args.search, args.base_domain, args.action_params, filters]);
+}
+
+/** Reads rows and puts them into the list. Rejects if the server can't be reached. */
 export async function load_data(
   group: RecordGroup,
   reset: boolean,
@@ -169,36 +177,31 @@ export async function load_data(
 ): Promise<LoadedRows> {
   const { connection, screen, loads } = group;
   if (group.loadingInitialData || !(connection.status || screen.public)) return undefined;
-  const { server_only, is_too_late, unasked, behind, revise, again, ...asked } = options;
+  const { server_only, is_too_late, unasked, behind, revise, again: given_again, ...asked } = options;
   const partial = Boolean(options.partial);
   // Rows that are read behind the list don't count as one of its loads: it may have to be read again before they come.
-  const is_apart = partial && behind;
-  const load = is_apart ? undefined : loads.begin(partial, unasked);
-  const is_wanted = () => !load || loads.latest === load;
+  const is_counted = !(partial && behind);
+  const load = is_counted ? loads.begin(partial, unasked) : undefined;
+  const is_replaced = () => !!load && loads.latest !== load;
   if (!behind) group.setLoading(true);
+  const again =
+    given_again ??
+    (partial ? undefined : missing_in(screen.records_screen, 'rows', () => read_rows_again(group), screen));
   let search = '';
-  const own_way =
-    partial || again
-      ? again
-      : missing_in(screen.records_screen, 'rows', () => read_rows_again(group), screen);
   try {
     const args = group.get_args(asked, reset);
-    // The filters of a list inside a record say nothing about whose rows they are.
-    const filters = !screen.field_instance && [args.custom_filter, args.search_text];
-    search = JSON.stringify([args.search, args.base_domain, args.action_params, filters]);
+    search = search_key(group, args);
     const asks = is_asked(group, args);
     const asked_at = uptime();
+    const abort = load?.abort;
     const answer = asks
-      ? await ask(connection, '/data/get', args, are_rows, {
-          abort: load?.abort,
-          server_only,
-          again: own_way,
-        })
+      ? await ask(connection, '/data/get', args, are_rows, { abort, server_only, again })
       : [];
     loads.answer_time = uptime() - asked_at;
     const rows =
-      !(answer instanceof Failure) && with_filled_groups((await revise?.(answer, own_way)) ?? answer);
-    if (!is_wanted()) return undefined;
+      !(answer instanceof Failure) && with_filled_groups((await revise?.(answer, again)) ?? answer);
+
+    if (is_replaced()) return undefined;
     if (is_too_late?.()) return false;
     if (answer instanceof Failure) {
       if (answer.kind === 'unreachable' || answer.kind === 'ended')
@@ -213,11 +216,11 @@ export async function load_data(
     });
     return rows;
   } catch (error) {
-    if (!is_wanted()) return undefined;
+    if (is_replaced()) return undefined;
     if (!partial && !behind) fail(group, 'network', search, options);
     throw error;
   } finally {
-    if (!is_apart && loads.end()) group.setLoading(false);
+    if (is_counted && loads.end()) group.setLoading(false);
   }
 }
 
