@@ -2,6 +2,7 @@ import { createField } from '../fields/create-field';
 import { register_field_types } from '../fields/field-types';
 import type { Screen } from '../screens/screen/screen';
 import { Recovery } from '../session/connection/recovery';
+import { Reactions } from '../session/requests/reactions';
 import { RecordGroup } from './record-group';
 import type { RecordGroupOptions } from './types';
 
@@ -29,6 +30,7 @@ export function plain_screen(members: Json = {}, options: RecordGroupOptions = {
     status: true,
     notifications,
     recovery: new Recovery(),
+    reactions: new Reactions(),
     dispatch: (_method: string, path: string, args: Json, ...rest: Json[]) =>
       new Promise((resolve, reject) => {
         const after = (act: () => void) => {
