@@ -254,6 +254,16 @@ function put_rows(field: One2ManyField, copy: FormCopy, sent: Map<Record, Sent>)
   });
 }
 
+/** The changes of these lists, without those of the record itself. */
+export const lists_alone = (copy: FormCopy, lists: readonly One2ManyField[]): FormCopy => ({
+  ...copy,
+  values: {},
+  changed: [],
+  edits: [],
+  unanswered: [],
+  lists: Object.fromEntries(lists.map(({ name }) => [name, copy.lists[name]!])),
+});
+
 /** What the user had typed into the record, for a message. */
 export const typed_texts = (copy: FormCopy, screen: Screen): string[] =>
   as_texts(

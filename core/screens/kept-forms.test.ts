@@ -646,6 +646,30 @@ test('what was typed comes back as soon as the record and its lines can be read'
   expect((await lines_of(again)).getRecords().at(-1)!.get_value('quantity')).toBe(61);
 });
 
+test('what was typed comes back without the lines if they are refused, and they follow later', async () => {
+  const sale = draft();
+  const store = new MemoryStore();
+  const before = await start(store);
+  const form = await open_sale(before, sale);
+  set(form, 'comment', 'Begun');
+  (await lines_of(form)).addRecord({ values: { product: 1, quantity: 61, price: 2.5 } });
+  await end(before);
+
+  const after = await start(store);
+  const { faults } = server.world;
+  const reading = faults.hold('/data/get');
+  const opening = reopen(after, sale.id);
+  await reading.ready;
+  faults.add({ path: '/data/get', status: 400 });
+  reading.release();
+  const again = (await opening) as Screen;
+  expect(shown(again).get_value('comment')).toBe('Begun');
+  faults.clear();
+  const lines = again.get_field_by_name('lines') as One2ManyField;
+  await lines.reload(shown(again));
+  await until(() => lines.getRecords().at(-1)?.get_value('quantity') === 61, 'the line');
+});
+
 test('the total counts a line whose form was still open when the app ended', async () => {
   const store = new MemoryStore();
   const before = await start(store);
@@ -925,6 +949,37 @@ const opened_over = async (screen: Screen) => {
   await until(() => form.active_record && !form.data.loading, 'its record');
   return form;
 };
+
+test('the begun record that the user chooses at the start opens first, and "Later" leads to a blank one', async () => {
+  const store = new MemoryStore();
+  const before = await start(store);
+  for (const name of ['First', 'Second', 'Third']) {
+    const form = await open_view(before, 11);
+    set(form, 'name', name);
+    put_aside(form);
+  }
+  await end(before);
+
+  const after = await start(store);
+  const { notifications } = after;
+  const press = async (name: string) => {
+    const [question] = notifications.dialog_queue;
+    await question!.callbackWrapper(question!.actions.find(each => each.name === name)!.callback);
+  };
+  await notifications.snack_queue.at(-1)!.action!.callback!();
+  await press('Party: Second');
+  const form = await open_view(after, 11);
+  await until(() => unsaved_in(form).length, 'the chosen record');
+  expect(shown(form).get_value('name')).toBe('Second');
+  put_aside(form);
+
+  const next = await open_view(after, 11);
+  await until(() => notifications.dialog_queue.length, 'the question');
+  expect(shown(next).get_value('name')).toBe('First');
+  await press('Later');
+  await quiet(server);
+  expect([notifications.dialog_queue, unsaved_in(next)]).toEqual([[], []]);
+});
 
 test('what an older version of the app has left on the device comes back', async () => {
   const store = new MemoryStore();

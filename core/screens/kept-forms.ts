@@ -22,6 +22,7 @@ import {
   type FormCopy,
   is_new,
   is_own_form,
+  lists_alone,
   type Place,
   place_of,
   put_back,
@@ -41,7 +42,7 @@ import type { Screen } from './screen/screen';
 /** In ms: what is typed is stored after this time, all at once, so that typing stays fast. */
 const pause = 1000;
 /** In ms: the longest time that a form is covered while its lists are read. */
-const longest_cover = 30_000;
+const longest_wait = 30_000;
 /** In characters: phones can't read longer storage entries. */
 const longest_entry = 500_000;
 
@@ -53,8 +54,8 @@ export interface Left extends FormCopy {
   text: string;
   /** The user has chosen to go on with it. */
   is_wanted?: boolean;
-  /** The blank record that the user wants to fill in before this one. */
-  waits_for?: Record;
+  /** Has only lists that could not be read when the rest was put back. */
+  has_late_lists?: boolean;
 }
 
 /** For each form with unsaved changes: the key of its copy, and the company for which the changes were begun. */
@@ -66,6 +67,8 @@ export class KeptForms {
   readonly left = observable.array<Left>([], { deep: false });
   /** The code of their view has failed. They stay on the device until the next start. */
   private readonly failed = new Set<Left>();
+  /** Blank records that the user has asked for. No copy takes their place. */
+  readonly wanted_blanks = new WeakSet<Record>();
   /** The forms that had unsaved changes when they were last looked at. */
   private forms: readonly Screen[] = [];
   /** Forms that get a copy back now. */
@@ -214,9 +217,9 @@ export class KeptForms {
     this.write(copies);
   }
   /** Keeps what was typed into a form that makes way: a workflow step will ask again, a new record is offered by "New". */
-  put_aside(screen: Screen, waits_for?: Record) {
+  put_aside(screen: Screen) {
     const text = this.text_of(screen);
-    if (text) this.leave(text).waits_for = waits_for;
+    if (text) this.leave(text);
   }
   drop(copy: Left) {
     this.left.remove(copy);
@@ -246,16 +249,19 @@ export class KeptForms {
   }
   /** Whether this form shows the place of the copy, and can take it now. */
   private belongs(copy: Left, screen: Screen): boolean {
-    if (!this.is_of(copy, screen) || lists_in(copy, screen).some(cannot_take)) return false;
+    if (!this.is_of(copy, screen)) return false;
+    if (copy.has_late_lists) return lists_in(copy, screen).every(can_take);
     // A begun record never takes the place of another one.
-    return !is_new(copy) || (!has_edits(screen) && screen.active_record !== copy.waits_for);
+    const { active_record: record } = screen;
+    return !is_new(copy) || (!has_edits(screen) && !(record && this.wanted_blanks.has(record)));
   }
   private copy_for(screen: Screen): Left | undefined {
     // The next user of the device has the same connection.
     if (this.covered.has(screen) || is_session_over(this)) return undefined;
     try {
       const taken = new Set([...this.failed, ...this.covered.values()]);
-      return this.left.find(copy => !taken.has(copy) && this.belongs(copy, screen));
+      const fitting = this.left.filter(copy => !taken.has(copy) && this.belongs(copy, screen));
+      return fitting.find(copy => copy.is_wanted) ?? fitting[0];
     } catch {
       // The code of a view has failed.
       return undefined;
@@ -264,44 +270,51 @@ export class KeptForms {
   private async give_back(screen: Screen) {
     const copy = this.copy_for(screen);
     if (!copy) return;
+    // The user must not type before all is there.
     this.covered.set(screen, copy);
     screen.set_processing(true);
-    const work = this.put_back(copy, screen);
-    // The user should not type before all is there, but can't wait for ever.
-    void at_most(longest_cover, ended(work)).then(() => screen.set_processing(false));
     try {
-      await work;
+      await this.put_back(copy, screen);
     } catch (error) {
       this.failed.add(copy);
       throw error;
     } finally {
+      screen.set_processing(false);
       this.covered.delete(screen);
       this.store();
     }
   }
-  /** The form gets all at once, when its record and its lists have been read. Until then, the copy stays as it is. */
+  /**
+   * The form gets all at once, when its record and its lists have been read. Until then, the copy stays as it is. The rows
+   * of lists that can't be read now follow when they can.
+   */
   private async put_back(copy: Left, screen: Screen) {
     await settled(screen);
     const { active_record: shown } = screen;
     const lists = lists_in(copy, screen);
     if (shown) for (const list of lists) list.initialize(shown);
     const is_shown = () => is_kept(screen) && is_same_record(screen.active_record, shown);
-    await when(() => !is_shown() || lists.every(({ list_screen }) => list_screen));
-    for (const { list_screen: list } of lists) if (list) await settled(list);
+    const reading = async () => {
+      await when(() => !is_shown() || lists.every(({ list_screen }) => list_screen));
+      for (const { list_screen: list } of lists) if (list) await settled(list);
+    };
+    await at_most(longest_wait, reading());
     const { copy: read, lost } = await this.files.unpack<FormCopy>(copy.text);
     // Records made offline have got the server's ids since.
     const form = (this.connection.db_handler?.with_server_ids({ ...read }) ?? read) as FormCopy;
     if (!(await this.is_left(copy)) || is_session_over(this)) return;
     if (!is_shown() || !this.belongs(copy, screen)) return;
     const { active_record: former } = screen;
+    const late = former && !is_new(copy) ? lists.filter(list => !can_take(list)) : [];
     runInAction(() => {
       // A colleague may have deleted the record.
       const missed = former
-        ? put_back(screen, form, former, lists)
+        ? put_back(screen, form, former, lists.filter(can_take))
         : [{ texts: [form.name, ...typed_texts(form, screen)] }];
       // From now on, the form is kept like any other.
       this.left.remove(copy);
-      tell_given_back(this.connection, form, missed, lost);
+      if (late.length) this.leave(this.files.pack(lists_alone(form, late))).has_late_lists = true;
+      tell_given_back(this.connection, !!form.id && !late.length, missed, lost);
     });
     if (former && is_new(copy) && !screen.context.board_tile && !copy.is_wanted)
       in_background(ask_about_copy(this, screen, former));
@@ -320,9 +333,13 @@ const lists_in = (copy: FormCopy, screen: Screen): One2ManyField[] =>
     const field = screen.get_field_by_name(name);
     return field && is_one2many(field) && !(is_new(copy) && field.display_view_expr) ? field : [];
   });
-/** Closing the form of a row restores the list as it was before. */
-const cannot_take = ({ list_screen: list, open_screens }: One2ManyField): boolean =>
-  !!list && (!!list.load_failed || !!list.data.load_failure || open_screens.length > 1);
+/** Whether the list has been read. Closing the form of a row restores the list as it was before. */
+const can_take = ({ list_screen: list, open_screens }: One2ManyField): boolean =>
+  !!list?.initialized &&
+  !list.load_failed &&
+  !list.data.loading &&
+  !list.data.load_failure &&
+  open_screens.length === 1;
 
 const ended = (work: Promise<unknown> | undefined) => Promise.resolve(work).catch(() => {});
 /** Ends when the screen has its fields and records, or has failed to read them. */

@@ -10,7 +10,7 @@ import { is_kept } from '../session/open-screens/in-sight';
 import { is_session_over } from '../session/session-owner';
 import { names_of, unsaved_in } from '../session/unsaved-work';
 import { ask_about_begun, is_begun } from './begun';
-import { type FormCopy, is_new, type Missed } from './form-copy';
+import { is_new, type Missed } from './form-copy';
 import type { KeptForms, Left } from './kept-forms';
 import type { Screen } from './screen/screen';
 
@@ -94,6 +94,7 @@ export async function ask_about_copy(forms: KeptForms, screen: Screen, blank: Re
   // Only its actions tell whether the form can be saved.
   await when(() => !screen.initialize_actions || screen.actions_failed !== undefined);
   const show_blank = () => {
+    forms.wanted_blanks.add(blank);
     screen.data.clearRecords();
     screen.data.addRecord({ existing_record: blank });
     screen.set_active_record(blank);
@@ -105,7 +106,7 @@ export async function ask_about_copy(forms: KeptForms, screen: Screen, blank: Re
   };
   const put_off = () =>
     runInAction(() => {
-      forms.put_aside(screen, blank);
+      forms.put_aside(screen);
       show_blank();
     });
   if (is_kept(screen) && is_begun(screen) && !is_session_over(screen))
@@ -113,10 +114,10 @@ export async function ask_about_copy(forms: KeptForms, screen: Screen, blank: Re
 }
 
 /** `lost` are the names of files that the device doesn't have. */
-export function tell_given_back(connection: Connection, { id }: FormCopy, missed: Missed[], lost: string[]) {
+export function tell_given_back(connection: Connection, is_whole: boolean, missed: Missed[], lost: string[]) {
   const { locale, notifications } = connection;
   const message = translated(locale, 'Your unsaved changes are still here.');
-  if (id && !missed.length) notifications.addSnack({ message, level: 'info' });
+  if (is_whole && !missed.length) notifications.addSnack({ message, level: 'info' });
   tell(
     connection,
     'This has changed on the server since, so what you had typed was left out:\n{values}',

@@ -135,7 +135,7 @@ export function take_kept(record: Record, kept: KeptRecord) {
     record.mark_changed(changed);
     record.work.edits.repeat(edits);
     record.work.before = { ...kept.before, ...record.work.before };
-    record.work.sent_values = kept.sent_values;
+    record.work.sent_values = { ...kept.sent_values, ...record.work.sent_values };
     if (sent_at !== undefined) record.work.sent_at = sent_at;
     if (changed.length && record.group) record.group.setChanged(true);
   });
