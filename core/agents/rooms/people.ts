@@ -37,9 +37,12 @@ export const is_from_others = ({ role, author_name }: ConversationEntry, connect
 /** The id of the signed-in user. */
 export const own_id = (connection: Connection): unknown => me(connection).id;
 
-/** The participants of a room besides the signed-in user. Undefined if they are unknown. */
+/**
+ * The participants of a room besides the signed-in user. Undefined if they are unknown: the user is one of them, so a
+ * room without any is one whose participants the server has left out.
+ */
 export const others_in = ({ participants }: ChatRoomSession, connection: Connection) =>
-  participants?.filter(({ id }) => !same_id(id, own_id(connection)));
+  participants?.length ? participants.filter(({ id }) => !same_id(id, own_id(connection))) : undefined;
 
 /** The name of the signed-in user, if it is known. */
 export const own_name = (connection: Connection) => {
