@@ -129,15 +129,12 @@ export class DateField extends TemporalField {
     const is_cleared = !!limit && is_beyond(value, limit);
     if (is_cleared === !current) return limit;
     const [source = ''] = bare_path(String(expression)).split('.');
-    const { _changed: changed, work } = record;
-    const stored = own(changed, this.name) && !own(changed, source) && own(work.before, this.name);
-    if (is_cleared && stored) {
-      // A colleague has moved the limit past the typed date, so take the date that they have stored with it.
-      record.discard_field_edit(this.name, stored);
-      return limit;
-    }
+    // If a colleague has moved the limit past the typed date, take the date that they have stored with it.
+    const stored = !own(record._changed, source) && own(record.work.before, this.name);
+    const day = stored ? this.parse_value(stored) : null;
+    const successor = limit && day && !is_beyond(day, limit) ? stored : '';
     const edit = edits.edit_of(source, last_moment());
-    this.choose(is_cleared ? '' : former, record);
+    this.choose(is_cleared ? successor : former, record);
     // The user didn't edit this field: the server's answer to the edit that moved the limit may bring a new value.
     edits.note([this.name], edit);
     if (is_cleared) edits.cleared.set(this.name, former);

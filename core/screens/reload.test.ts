@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createField } from '../fields/create-field';
 import type { DateField } from '../fields/date';
 import type { One2ManyField } from '../fields/one2many/one2many';
@@ -96,6 +96,26 @@ test('an appointment that a colleague moves past the typed end gets the end that
   expect(shown(form).get_value('end')).toBe(moved.end);
   expect(await form.save_active_record()).toBeTruthy();
   expect(task).toMatchObject(moved);
+});
+
+test('a delivery that a colleague moves past the typed one gets the price that belongs to its own day', async () => {
+  const sale = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
+  const answers = vi.spyOn(server.world.db.model('sale')!, 'on_change');
+  answers.mockImplementation(({ delivery }) => ({ comment: `Price on ${delivery}` }));
+  onTestFinished(() => answers.mockRestore());
+  const form = await open_view<FormScreen>(connection, sale_form, { current_search: [['id', '=', sale.id]] });
+  const delivery = form.get_field_by_name('delivery') as DateField;
+  delivery.on_change_method = true;
+  delivery.choose('2026-03-20 10:00:00', shown(form));
+  await shown(form).answered();
+  expect(shown(form).get_value('comment')).toBe('Price on 2026-03-20 10:00:00');
+  const moved = { date: '2026-04-01', delivery: '2026-04-02 10:00:00' };
+  Object.assign(sale, moved, { comment: 'Price on 2026-04-02 10:00:00' });
+  form.catch_up();
+  await until(() => shown(form).get_value('date') === moved.date);
+  delivery.get_min_value(shown(form));
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(sale.comment).toBe(`Price on ${sale.delivery}`);
 });
 
 test('the defaults of a new record follow the day until the user types', async () => {
