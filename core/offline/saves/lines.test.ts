@@ -1001,6 +1001,26 @@ test.each([
   ]);
 });
 
+test('a price that is corrected by less than half a cent arrives after a lost answer', async () => {
+  await go_out();
+  phone.network(true);
+  const form = await open_sale();
+  form.sale().set_values({ party: 1, date: '2026-03-10' });
+  form.add('New');
+  form.line('New').set_value('price', 0.012);
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  await form.save();
+  phone.network(false);
+  form.line('New').set_value('price', 0.015);
+  await form.save();
+  phone.network(true);
+  await say_it_is_this_one();
+  await all_sent();
+  expect(server.world.db.all('sale.line').filter(({ note }) => note === 'New')).toMatchObject([
+    { price: 0.015 },
+  ]);
+});
+
 test('the latest value stays although a change of a record waits that was found after a lost answer', async () => {
   await go_out();
   phone.network(true);

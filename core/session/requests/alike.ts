@@ -9,15 +9,16 @@ function text_of(value: unknown): string {
 }
 
 /** Rounding to two decimals changes a number by half a cent at the most. A corrected cent is another value. */
-const rounding = 0.006;
+const half_a_cent = 0.006;
 
 /**
  * Whether a sent value and a stored one are the same. Servers trim texts, round numbers or write them as text, and have
- * several ways to write nothing.
+ * several ways to write nothing. Pass 0 as `rounding` to find out what must still be sent: the price of a screw may be
+ * corrected from 0.012 to 0.015.
  */
-export const is_same_value = (sent: unknown, stored: unknown): boolean =>
+export const is_same_value = (sent: unknown, stored: unknown, rounding = half_a_cent): boolean =>
   text_of(sent) === text_of(stored) ||
-  ([typeof sent, typeof stored].includes('number') && Math.abs(Number(sent) - Number(stored)) < rounding);
+  ([typeof sent, typeof stored].includes('number') && Math.abs(Number(sent) - Number(stored)) <= rounding);
 
 /**
  * Finds the ids of sent rows, the most alike first: many servers change what they store, and add rows of their own.

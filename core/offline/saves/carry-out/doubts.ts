@@ -98,7 +98,7 @@ function changed_since(
     const all = rows.get(copy.split(':')[0]!) ?? [];
     const stored = place.owner ? all.find(({ id }) => id === ids.get(place.id)) : { ...sent, ...twin };
     const left = Object.entries(values).filter(
-      ([name, value]) => !is_same_value(with_ids(value, ids), stored?.[name]),
+      ([name, value]) => !is_same_value(with_ids(value, ids), stored?.[name], 0),
     );
     return left.length || !place.owner || !stored ? [[place, Object.fromEntries(left)] as const] : [];
   });
