@@ -34,7 +34,6 @@ const see_customer = (page: Page, name: string) =>
 
 /** Answers the question that "New" asks about a begun record. */
 async function answer(page: Page, name: string, choice: string) {
-  // The question about another one may follow at once.
   const question = page.getByRole('dialog').filter({ hasText: 'Go on with it?' }).filter({ hasText: name });
   await question.getByRole('button', { name: choice, exact: true }).click();
   await question.waitFor({ state: 'detached' });
@@ -185,15 +184,14 @@ journey('begun sales without a customer wait while others are entered', async ({
   await page.getByText('Not saved yet:').waitFor();
   await press_new(page);
   await answer(page, 'Sale: Calls back', 'Later');
-  await answer(page, 'Sale: Asks his wife', 'Later');
   await enter_sale('Castro Tools');
   await expect.poll(sales).toHaveLength(2);
   await press_new(page);
-  await answer(page, 'Sale: Calls back', 'Go on');
+  await answer(page, 'Sale: Asks his wife', 'Go on');
   await enter_sale('Almeida Bakery');
   await expect.poll(sales).toEqual([
     [2, ''],
     [3, ''],
-    [1, 'Calls back'],
+    [1, 'Asks his wife'],
   ]);
 });
