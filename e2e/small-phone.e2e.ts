@@ -48,6 +48,23 @@ journey('on a small phone, the bars of a form and of a list show whole buttons',
     await expect.poll(() => is_whole(button(page, name).last())).toBe(true);
 });
 
+/** Whether the text is shown in full, without dots at its end. */
+const is_full = (text: Locator) => text.evaluate(element => element.scrollWidth <= element.clientWidth);
+
+journey(
+  'on a small phone, a button beside a title or a number cuts neither off',
+  async ({ open, server }) => {
+    const page = await open(small_phone);
+    await sign_in(page, server.url, 'luis@example.com');
+    const group = 'Ventas, clientes y relaciones comerciales';
+    await open_route(page, 'Resumen de ventas', group);
+    expect(await is_full(page.getByText(/^18( resultados)?$/))).toBe(true);
+    await open_route(page, 'Clientes, proveedores y otros contactos comerciales', group);
+    await page.getByText('Almeida Bakery').click();
+    expect(await is_full(page.getByText('Contactos (2)'))).toBe(true);
+  },
+);
+
 journey(
   'the menu of a field lies beside its label, and covers no part of the value',
   async ({ open, server }) => {

@@ -85,7 +85,7 @@ export const ChatRoomHeader = observer(
             onPress={() => set_new_name(name ?? '')}
             style={styles.title}
           >
-            <Text numberOfLines={1} style={[styles.name, { color: colors.text.primary }]}>
+            <Text numberOfLines={2} style={[styles.name, { color: colors.text.primary }]}>
               {title}
             </Text>
             <Icon name="edit" size={14} color={colors.text.muted} />

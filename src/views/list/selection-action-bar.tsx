@@ -43,9 +43,6 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
   const { data, filterable, filters, delete_action } = screen;
   const selected = screen.selected_records.length;
   const selecting = selected > 0;
-  const words = `${selected} ${translate('selected')}`;
-  // On small phones or with large text, the words would leave no room for the actions, so only the number is shown.
-  const has_words = words.length * letter_width * fontScale < width / 5;
   // Actions for selected records come first, because a phone has room for little more than one button.
   const buttons = screen.button_actions
     .filter(action => action !== delete_action && is_action_visible(action, screen))
@@ -53,6 +50,14 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
   // For the rows of a form, `O2MField` shows the number, including unsaved ones.
   const counted = !selecting && data.show_records_count && !screen.field_instance;
   if (!selecting && !buttons.length && !filterable && !counted && !title) return null;
+
+  const number = selecting ? selected : data.count;
+  const words = `${number} ${translate(selecting ? 'selected' : 'Results')}`;
+  // On small phones or with large text, the words would leave no room for the title and the actions, so only the number
+  // is shown.
+  const beside_title = buttons.length ? 4 : 3;
+  const room = width / (selecting ? 5 : title ? beside_title : 2);
+  const shown_number = words.length * letter_width * fontScale < room ? words : number;
 
   const color = selecting ? colors.text.inverse : colors.primary;
   const run = (action: Action) => in_background(action.execute());
@@ -111,7 +116,7 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
               onPress={() => screen.set_selected_record([])}
             />
             <Text numberOfLines={1} style={[typography.label, styles.whole, { color }]}>
-              {has_words ? words : selected}
+              {shown_number}
             </Text>
           </>
         ) : (
@@ -127,7 +132,7 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
             ) : null}
             {counted ? (
               <Text numberOfLines={1} style={[typography.label, styles.count, { color }]}>
-                {data.is_counted ? `${data.count} ${translate('Results')}` : ''}
+                {data.is_counted ? shown_number : ''}
               </Text>
             ) : null}
           </>
@@ -173,7 +178,7 @@ const styles = StyleSheet.create({
   fill: { flex: 1 },
   // Takes the room that the count and the buttons leave.
   title: { flexGrow: 1000, flexShrink: 1, flexBasis: 0, minWidth: '35%', marginLeft: spacing.sm },
-  count: { flexShrink: 1, marginHorizontal: spacing.sm },
+  count: { flexShrink: 0, marginHorizontal: spacing.sm },
   whole: { flexShrink: 0 },
   actions: { flexGrow: 1, justifyContent: 'flex-end', alignItems: 'center' },
 });

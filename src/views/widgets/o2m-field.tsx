@@ -10,6 +10,9 @@ import { Pressable } from '../../ui/pressable';
 import { useCellHeight } from '../grid/grid-item';
 import { error_of, has_errors, type WidgetProps } from './types';
 
+/** Blanks as wide as the number. Without them, the number could push the button beside it into another row. */
+const number_room = '\u00a0'.repeat(5);
+
 type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs'>;
 
 /** A section of a form with the records of a one-to-many field, such as the lines of a sale. */
@@ -66,7 +69,7 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
         !!error && { borderColor: colors.state.error.border, borderWidth: 1.5 },
       ]}
     >
-      <View style={styles.header}>
+      <View style={[styles.header, !!own_button && styles.wraps]}>
         <Pressable
           role="button"
           aria-label={title}
@@ -76,20 +79,12 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
           style={styles.bar}
         >
           <Icon name={expanded ? 'expand-less' : 'expand-more'} size={24} color={colors.text.muted} />
-          <View style={styles.words}>
-            <Text numberOfLines={1} style={[typography.titleSmall, { color: colors.text.primary }]}>
-              {title}
-            </Text>
-            {is_unread && !is_counted ? (
-              <Text role="alert" style={[typography.bodySmall, { color: colors.state.error.fg }]}>
-                {translate("The records couldn't be loaded")}
-              </Text>
-            ) : has_hint ? (
-              <Text style={[typography.bodySmall, { color: colors.text.muted }]}>
-                {translate('No items — tap + to add')}
-              </Text>
-            ) : null}
-          </View>
+          <Text
+            numberOfLines={1}
+            style={[typography.titleSmall, styles.title, { color: colors.text.primary }]}
+          >
+            {is_counted ? title : title + number_room}
+          </Text>
         </Pressable>
         {!editable ? null : own_button ? (
           <Button
@@ -101,6 +96,7 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
             variant={own_button.color || 'primary'}
             // The hint of an empty list speaks of it.
             icon={color => <Icon name="add" size={18} color={color} />}
+            style={styles.add}
             onPress={add}
           />
         ) : (
@@ -115,6 +111,15 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
           />
         )}
       </View>
+      {is_unread && !is_counted ? (
+        <Text role="alert" style={[typography.bodySmall, styles.words, { color: colors.state.error.fg }]}>
+          {translate("The records couldn't be loaded")}
+        </Text>
+      ) : has_hint ? (
+        <Text style={[typography.bodySmall, styles.words, { color: colors.text.muted }]}>
+          {translate('No items — tap + to add')}
+        </Text>
+      ) : null}
       {expanded && screen ? (
         <View style={!has_hint && [styles.body, { borderColor: colors.border.subtle }]}>
           <View_
@@ -129,16 +134,21 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
 
 const styles = StyleSheet.create({
   frame: { width: '100%', minHeight: 60, borderWidth: 1, borderRadius: radii.md, overflow: 'hidden' },
-  header: { flexDirection: 'row', alignItems: 'center', paddingRight: spacing.md },
+  header: { flexDirection: 'row', alignItems: 'center', paddingRight: spacing.md, paddingVertical: 7 },
+  // On small phones, the button gets a row of its own, or it would leave no room for the title.
+  wraps: { flexWrap: 'wrap' },
   bar: {
-    flex: 1,
-    minHeight: 58,
+    flexGrow: 1,
+    flexShrink: 1,
+    minHeight: 44,
     flexDirection: 'row',
     alignItems: 'center',
     gap: spacing.sm,
     paddingHorizontal: spacing.md,
-    paddingVertical: spacing.sm,
   },
-  words: { flex: 1 },
+  title: { flexGrow: 1, flexShrink: 1 },
+  add: { marginLeft: 'auto' },
+  // Below the title, which begins after the arrow.
+  words: { paddingLeft: spacing.md + 24 + spacing.sm, paddingRight: spacing.md, paddingBottom: spacing.sm },
   body: { borderTopWidth: 1 },
 });
