@@ -45,7 +45,12 @@ export const RecordStepper = observer(({ screen, after_save }: { screen: Screen;
         onPress={() => step('next')}
       />
       {/* Changes with each press. On a slow network, the record itself comes later. */}
-      <Text aria-live="polite" style={[styles.place, { color: colors.text.muted }]}>
+      <Text
+        aria-live="polite"
+        // Larger text would cover the arrows.
+        maxFontSizeMultiplier={1.2}
+        style={[styles.place, { color: colors.text.muted }]}
+      >
         {`${session.index + 1} / ${session.count}`}
       </Text>
     </View>
@@ -53,9 +58,10 @@ export const RecordStepper = observer(({ screen, after_save }: { screen: Screen;
 });
 
 const styles = StyleSheet.create({
-  row: { flexDirection: 'row' },
-  // Narrower than other buttons: on small phones, "Save" needs the room.
-  arrow: { minWidth: 28 },
+  // Takes the free room of the bar first, until the arrows are as wide as other buttons.
+  row: { flexDirection: 'row', flexGrow: 1000, maxWidth: 88 },
+  // On small phones, "Save" needs the room.
+  arrow: { minWidth: 28, flexGrow: 1 },
   // Below the arrows, as the bar has no room beside them.
   place: {
     ...typography.labelSmall,
