@@ -97,15 +97,17 @@ export const UnifiedComposer = observer(
       !too_long &&
       !files.some(({ uploading }) => uploading) &&
       (!!approval || ((!busy || sends_in_turn) && !target_required(controller)));
+    const text_height = useContext(FoldedContext);
+    // With the keyboard open, a small phone has room for one line.
+    const invitation = text_height === undefined ? placeholder : 'Message';
     const hint = translate(
       !answered
-        ? placeholder
+        ? invitation
         : answered.plan_id
           ? 'Reply to refine the plan, or use the buttons above…'
           : 'Type a reason to reject, or use the buttons above…',
     );
     useGrowingInput(input, text, hint);
-    const text_height = useContext(FoldedContext);
 
     function change(now: string) {
       mentions.typed(text, now);
