@@ -51,7 +51,12 @@ export const ActionButton = observer(({ action, color, onPress, brief, count }: 
         <Icon name={action.button_icon} size={20} color={tint} style={busy && behind_mark} />
       ) : null}
       {brief && action.button_icon ? null : (
-        <Text numberOfLines={2} style={[typography.label, styles.name, { color: tint }, busy && behind_mark]}>
+        <Text
+          numberOfLines={2}
+          // Two lines of larger text would be higher than the bar.
+          maxFontSizeMultiplier={1.3}
+          style={[typography.label, styles.name, { color: tint }, busy && behind_mark]}
+        >
           {is_narrow ? in_two_lines(name) : name}
         </Text>
       )}

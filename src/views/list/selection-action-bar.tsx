@@ -125,6 +125,8 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
               <Text
                 role="heading"
                 numberOfLines={2}
+                // Two lines of larger text would be higher than the bar, and the first tick would move the rows.
+                maxFontSizeMultiplier={1.2}
                 style={[typography.titleSmall, styles.title, { color: colors.text.primary }]}
               >
                 {title}

@@ -13,7 +13,7 @@ import { text_of } from './text-of';
 import { emptier, type WidgetProps } from './types';
 
 /** Minimum width for the text with its icon, in points at normal text size. */
-const least_with_sign = { date: 110, datetime: 180 };
+const least_with_sign = { date: 110, datetime: 186 };
 
 /** Shows a date, with its time if it has one, in the user's format. A press opens the picker. */
 export const DateField = observer((props: WidgetProps) => {

@@ -1,6 +1,14 @@
 import { observer } from 'mobx-react-lite';
 import type { ReactNode } from 'react';
-import { type StyleProp, StyleSheet, Text, type TextStyle, View, type ViewStyle } from 'react-native';
+import {
+  type StyleProp,
+  StyleSheet,
+  Text,
+  type TextStyle,
+  useWindowDimensions,
+  View,
+  type ViewStyle,
+} from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { FieldState, GivenStyle, Style } from '../../../core/fields/types';
 import type { Record } from '../../../core/records/record/record';
@@ -118,6 +126,7 @@ interface RadioSelectionItemProps<O> {
 export function RadioSelectionItem<O extends RadioOption>(props: RadioSelectionItemProps<O>) {
   const { option, id, value, onSelect, readonly } = props;
   const { colors } = useTokens();
+  const { fontScale } = useWindowDimensions();
   const selected = value !== null && value !== undefined && String(id) === String(value);
   const { _selected, ...own }: Style = is_object(option.style) ? option.style : {};
   // The server's styles are made for browsers, and an invalid value would crash the phone app.
@@ -136,7 +145,11 @@ export function RadioSelectionItem<O extends RadioOption>(props: RadioSelectionI
       android_ripple={readonly ? undefined : { color: chosen.backgroundColor ?? colors.lightSelected }}
       style={[
         styles.option,
-        { borderColor: selected ? colors.primary : colors.border.default, backgroundColor },
+        {
+          flexBasis: 96 * fontScale,
+          borderColor: selected ? colors.primary : colors.border.default,
+          backgroundColor,
+        },
       ]}
     >
       <Text
@@ -169,7 +182,6 @@ const styles = StyleSheet.create({
   readonly: { backgroundColor: veils.busy },
   option: {
     flexGrow: 1,
-    flexBasis: 96,
     minHeight: 60,
     alignItems: 'center',
     justifyContent: 'center',
