@@ -405,6 +405,8 @@ test('asks the next question if a refused save is over before its form opens', a
   phone.network(false);
   for (const id of [1, 2]) await save(phone, { id, reference: '', remark: `typed ${id}` });
   phone.network(true);
+  const asks = () => expect(messages()).toEqual([expect.stringContaining('typed 1')]);
+  await vi.waitFor(asks, patience);
   const { fields_handler } = phone.store;
   const form_of_save = fields_handler.form_of_save.bind(fields_handler);
   vi.spyOn(fields_handler, 'form_of_save').mockImplementationOnce(async args => {
