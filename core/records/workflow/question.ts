@@ -6,7 +6,13 @@ import type { SnackNotification } from '../../session/notices/snacks';
 import { add_screen } from '../../session/open-screens/add-screen';
 import { remove_screen } from '../../session/open-screens/screen-group';
 import { in_background } from '../../session/requests/background';
-import { Failure, may_succeed_later, tell_failure, Unsent } from '../../session/requests/failures';
+import {
+  Failure,
+  may_succeed_later,
+  tell_failure,
+  tell_refusal,
+  Unsent,
+} from '../../session/requests/failures';
 import { ask, description, is_anything, object_with } from '../../session/requests/reading';
 import { write } from '../../session/requests/writing';
 import { session_services } from '../../session/services';
@@ -329,7 +335,8 @@ export class Question {
       const answer = await write(screen, 'POST', `${step_path(this.token)}/submit`, body, is_reply, {
         if_lost: 'caller',
         silent: true,
-        about: { model: place.model, ids: [] },
+        // A press that has led to this step has asked about refused changes already.
+        about: { model: place.model, ids: place.ids, is_whole: this.interrupts },
       });
       if (answer instanceof Failure) return await this.take_failure(modal, answer);
       const { waiting } = unwrap_waiting(answer);
@@ -367,7 +374,7 @@ export class Question {
     else if (record) apply_refusal([record], answer);
     if ((is_refused || this.is_in_doubt) && (await this.is_answered())) return this.close_answered(modal);
     if (is_refused) {
-      screen.notifications.addSnack({ message: answer.error, about: name_in(modal), level: 'error' });
+      tell_refusal(screen.connection, answer, name_in(modal));
       in_background(screen.reload_workflow_result());
     } else tell_failure(screen, 'repeat');
     return false;

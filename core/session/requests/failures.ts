@@ -92,10 +92,14 @@ export function told_unreachable({ locale, notifications }: Connection) {
   return notifications.snack_queue.filter(snack => texts.includes(snack?.message));
 }
 
-/** Shows the server's words about a read that it has refused. False when there are none. */
-export function tell_refusal({ notifications }: Connection, { kind, error }: Failure): boolean {
+/** Shows the server's words about a request that it has refused. False when there are none. */
+export function tell_refusal(
+  { notifications }: Connection,
+  { kind, error }: Failure,
+  about?: string,
+): boolean {
   if (kind !== 'refused' || error === kind) return false;
-  notifications.addSnack({ message: error, level: 'error' });
+  notifications.addSnack({ message: error, about, level: 'error' });
   return true;
 }
 
