@@ -56,6 +56,8 @@ export interface Left extends FormCopy {
   is_wanted?: boolean;
   /** Has only lists that could not be read when the rest was put back. */
   has_late_lists?: boolean;
+  /** The user knows that this step has ended. Its copy isn't stored, or the next start of the app would say so again. */
+  is_over?: boolean;
 }
 
 /** For each form with unsaved changes: the key of its copy, and the company for which the changes were begun. */
@@ -148,7 +150,7 @@ export class KeptForms {
   /** What the device should have now. */
   private copies(): Copies {
     if (is_session_over(this)) return this.wanted;
-    const copies = new Map(this.left.map(({ key, text }) => [key, text]));
+    const copies = new Map(this.left.flatMap(({ is_over, key, text }) => (is_over ? [] : [[key, text]])));
     const open = new Set(this.open_forms);
     // Interrupted forms of another company are kept, but not open.
     this.forms = [...new Set([...this.forms, ...open])].filter(screen => {
@@ -217,9 +219,9 @@ export class KeptForms {
     this.write(copies);
   }
   /** Keeps what was typed into a form that makes way: a workflow step will ask again, a new record is offered by "New". */
-  put_aside(screen: Screen) {
+  put_aside(screen: Screen, is_over = false) {
     const text = this.text_of(screen);
-    if (text) this.leave(text);
+    if (text) this.leave(text).is_over = is_over;
   }
   drop(copy: Left) {
     this.left.remove(copy);

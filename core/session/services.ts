@@ -77,7 +77,7 @@ interface KeptForms {
   go_on(): void;
   store(): void;
   forget_open(): void;
-  put_aside(screen: Screen): void;
+  put_aside(screen: Screen, is_over?: boolean): void;
 }
 
 interface UnsentFiles {

@@ -393,7 +393,7 @@ export class Question {
   private async close_answered(modal: Screen): Promise<true> {
     const screen = modal.parent as Screen;
     // If a colleague has only closed the step, it can be asked again. Then the form gets back what was typed here.
-    if (!this.is_in_doubt) session_services.kept_forms?.(modal.connection).put_aside(modal);
+    if (!this.is_in_doubt) session_services.kept_forms?.(modal.connection).put_aside(modal, true);
     this.finish(modal);
     // The server reports both alike.
     const message = translated(screen.locale, 'This step has been answered or closed.');
