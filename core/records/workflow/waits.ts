@@ -27,6 +27,8 @@ import { note_failed_step } from './failed-steps';
 import { note_seen } from './seen';
 
 const poll_every = 5000;
+/** Milliseconds until a poll counts as lost. Short, because the steps that have begun since wait for its answer. */
+const poll_timeout = 20_000;
 /** The model that the server names for a run over a set of records. */
 const set_run_model = 'brimora.workflow.automatic.execution';
 const is_set_run = ({ record }: WorkflowWait) => record?.model === set_run_model;
@@ -38,8 +40,8 @@ interface Status {
 }
 const is_status = object_with<Status>({});
 
-const load_status = (owner: Owner, args: RequestArgs) =>
-  write(owner, 'POST', '/workflow/waits/status', args, is_status, { silent: true });
+const load_status = (owner: Owner, args: RequestArgs, timeout?: number) =>
+  write(owner, 'POST', '/workflow/waits/status', args, is_status, { silent: true, timeout });
 
 interface WaitWatch {
   stop(): void;
@@ -196,7 +198,7 @@ class FollowedSteps {
     const here = this.all.filter(step => !company || !step.company || step.company === company);
     if (!here.length) return;
     const ids = [...new Set(here.map(({ id }) => id))];
-    const answer = await load_status(this_session(this.connection), { ids });
+    const answer = await load_status(this_session(this.connection), { ids }, poll_timeout);
     this.remove(this.all.filter(is_over));
     if (answer instanceof Failure || !answer.waits) return;
     const followed = here.filter(step => this.all.includes(step));

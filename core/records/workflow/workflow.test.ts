@@ -24,10 +24,11 @@ type Json = any;
 
 let server: DevServer;
 let connection: Connection;
+/** The app asks about steps every five seconds. This makes it ask sooner. */
+const delays = new Map([[5000, 30]]);
 beforeAll(async () => {
   server = await start_server({ today: '2026-03-10' });
-  // The app asks about steps every five seconds. This makes it ask sooner.
-  change_delays(delay => (delay === 5000 ? 30 : delay));
+  change_delays(delay => delays.get(delay) ?? delay);
 });
 const connections: Connection[] = [];
 async function sign_in(store?: MemoryStore) {
@@ -1223,6 +1224,23 @@ test('a list keeps its page and its selection when it asks again about running s
   await until(() => asked('/waits/status') > before, 'the question again');
   await quiet(server);
   expect([list.data.current_page, list.selected_records.map(({ id }) => id)]).toEqual([2, [row!.id]]);
+});
+
+test('a poll without an answer does not hold up the steps that begin meanwhile', async () => {
+  const ids = [draft(), sales().findLast(({ state, company }) => state === 'draft' && company === 1)!.id];
+  const list = await open_view<SpreadsheetScreen>(connection, 20, { current_search: [['id', 'in', ids]] });
+  await quiet(server);
+  const [first, second] = list.data.records as [Record, Record];
+  delays.set(20_000, 500);
+  onTestFinished(() => void delays.delete(20_000));
+  await list.run_actions_workflow(1, first);
+  await quiet(server);
+  const lost = server.world.faults.hold('/workflow/waits/status', 'request');
+  onTestFinished(lost.release);
+  await lost.ready;
+  await list.run_actions_workflow(1, second);
+  server.world.workflows.settle();
+  await until(() => !list.workflow_waits_for(second.id as number).length, 'the outcome');
 });
 
 test('a list asks about the steps of all its sales together, and is read once if they end together', async () => {
