@@ -74,10 +74,11 @@ export class LastLook {
 
   /**
    * Call this when the user presses a button of the form, and the returned function when their own corrections are saved.
-   * With the press, the user has read the notice. `in_sight` are the records behind the form.
+   * With the press, the user has read the notice. `corrected` are the records behind the form that the user has changed.
+   * The other ones there can be older than what the notice says.
    */
-  at_press(in_sight: readonly Record[]): () => void {
-    return see_at_press([...this.found.map(as_loaded), ...in_sight]);
+  at_press(corrected: readonly Record[]): () => void {
+    return see_at_press([...this.found.map(as_loaded), ...corrected]);
   }
   /**
    * Reads the record right before the answer is sent. Gives why the user must look again first, or undefined if the answer

@@ -308,7 +308,7 @@ export class Question {
     const { look, place } = this;
     const screen = modal.parent as Screen;
     const record = modal.active_record;
-    const note_seen = look.at_press(in_sight);
+    const note_seen = look.at_press(in_sight.filter(is_record_dirty));
     this.warning?.remove();
     modal.set_processing(true);
     screen.set_processing(true);

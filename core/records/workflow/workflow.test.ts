@@ -493,6 +493,41 @@ test('what was typed for an approval is there again after a colleague has closed
   expect(state_of(id)).toBe('confirmed');
 });
 
+test('a step that a colleague has answered is not told again after a restart', async () => {
+  session_services.kept_forms = kept_forms;
+  onTestFinished(() => {
+    session_services.kept_forms = undefined;
+  });
+  const store = new MemoryStore();
+  connection = await sign_in(store);
+  kept_forms(connection).go_on();
+  const { id, form } = await approval();
+  const { workflows, db } = server.world;
+  workflows.submit(workflows.step_of(db.get('sale', id)!)!.pending_token, 1, { reason: 'For a colleague' });
+  await approve(form);
+  expect(form.is_open).toBe(false);
+  await restart(store);
+  const told = vi.spyOn(connection.notifications, 'addSnack');
+  await quiet(server);
+  expect(told).not.toHaveBeenCalled();
+});
+
+test('over a form, an approval that was started in a list waits for one look at a new amount', async () => {
+  const id = draft();
+  const list = await open_view<SpreadsheetScreen>(connection, 20, { current_search: [['id', '=', id]] });
+  await list.run_actions_workflow(1, list.data.records);
+  const screen = await open_sale(id);
+  server.world.workflows.settle();
+  const form = await step_form(screen);
+  shown(form).set_value('reason', 'A good customer');
+  await quiet(server);
+  server.world.db.all('sale.line').find(({ sale }) => sale === id)!.quantity += 10;
+  await approve(form);
+  expect([state_of(id), form.modal_attrs.notice]).toEqual(['waiting', expect.stringContaining('Total: ')]);
+  await approve(form);
+  expect(state_of(id)).toBe('confirmed');
+});
+
 test('an approval says what has changed in its form, although the user has pressed something in a list since', async () => {
   const id = draft();
   const screen = await open_sale(id);
