@@ -60,7 +60,7 @@ export interface FormCopy extends KeptRecord, Place {
   name: string;
   /** The token of a workflow step. */
   step?: string;
-  /** The page on which the form was open: its view, and its record if it shows one. */
+  /** The page that brings the form back: its view, and its record if it shows one. */
   page?: [view: ViewId, id: RecordId];
   /** The lists with changes. */
   lists: { [field_name: string]: KeptList };
@@ -92,6 +92,29 @@ export function place_of(screen: Screen, id: RecordId): Place {
   };
 }
 
+/**
+ * Whether two places have the same view. For a step, the state of its record stands at the end. It is missing if the step was
+ * asked over a list without that field.
+ */
+export const same_view = (one: string, other: string): boolean =>
+  one === other ||
+  (one.endsWith(' ') && other.startsWith(one)) ||
+  (other.endsWith(' ') && one.startsWith(other));
+
+/**
+ * After a restart, a list, a calendar or a dashboard doesn't open the dialogs that were open over it. So a step leads to the
+ * form of its record, and another dialog to the page that has the same form.
+ */
+function page_of(screen: Screen, { around = [], id, view }: Place): [view: ViewId, id: RecordId] {
+  const { connection, modal, root_screen: page } = screen;
+  if (page.single_record && page.active_record) return [page.view.id, id_of(page.active_record)];
+  const [subject, second] = around;
+  const form = token_of(screen)
+    ? !second && connection.routes.find(({ model, type }) => type === 'form' && model === subject?.[0])
+    : modal && (id || !subject) && connection.getRouteDefinitionById(view);
+  return form ? [form.id, id || (subject?.[1] ?? 0)] : [page.view.id, 0];
+}
+
 /** The number of edits here, in the rows of lists, and in their open forms. */
 const edits_in = ({ data }: Screen): number =>
   data.o2m_fields
@@ -100,7 +123,7 @@ const edits_in = ({ data }: Screen): number =>
 
 /** Undefined if the form has no unsaved changes. */
 export function copy_of(screen: Screen, company: string): FormCopy | undefined {
-  const { active_record: record, root_screen: page } = screen;
+  const { active_record: record } = screen;
   if (!record) return undefined;
   // Read these in any case, because the form is noted again when they change.
   is_at_work(record);
@@ -119,14 +142,15 @@ export function copy_of(screen: Screen, company: string): FormCopy | undefined {
   if (!kept.changed.length && !changed.length) return undefined;
   // The record's totals lack a row whose form is still open.
   const uncounted = lists.filter(field => field.unconfirmed && screen.needs_server_on_change(field.name));
+  const place = place_of(screen, kept.id);
   return {
     ...kept,
     unanswered: [...kept.unanswered, ...uncounted.map(({ name }): [string, number] => [name, last_moment()])],
-    ...place_of(screen, kept.id),
+    ...place,
     company,
     name: screen.name_of_edits,
     step,
-    page: [page.view.id, page.single_record && page.active_record ? id_of(page.active_record) : 0],
+    page: page_of(screen, place),
     lists: Object.fromEntries(lists.map(field => [field.name, copy_of_list(field)])),
     lost: is_stored ? undefined : sending,
     lacks_defaults: record.awaits_defaults || !!record.work.lacks_defaults,

@@ -1123,6 +1123,54 @@ test('a visit begun in the calendar is offered by its next new event, and keeps 
   expect(kept_forms(await start(store)).left.length).toBe(0);
 });
 
+/** Presses "Open" in the message at the start of the app, and gives the address to which it leads. */
+async function address_of_begun(connection: Connection) {
+  const addresses: string[] = [];
+  connection.setRouter({ routes: connection.routes, navigate: false });
+  connection.linkOpener = address => addresses.push(address);
+  const { notifications } = connection;
+  await until(() => notifications.snack_queue.length, 'the message');
+  notifications.snack_queue[0]!.action!.callback!();
+  return addresses.join();
+}
+
+test('after a restart, "Open" leads to the form of a visit that was begun in the calendar', async () => {
+  const store = new MemoryStore();
+  const before = await start(store);
+  const calendar = await open_view<CalendarScreen>(before, 42);
+  await calendar.new_event({ start: new Date(2026, 2, 12) } as Json);
+  set(await opened_over(calendar), 'title', 'Visit');
+  await end(before);
+
+  const after = await start(store);
+  expect(await address_of_begun(after)).toBe('/Task');
+  const form = await open_view(after, 41);
+  await until(() => shown(form).get_value('title'), 'the visit');
+  expect(after.notifications.dialog_queue).toEqual([]);
+});
+
+test('after a restart, "Open" leads to the sale of an approval that was begun over a list', async () => {
+  const sale = draft();
+  const ask = async (connection: Connection, view: number) => {
+    const list = await open_view(connection, view);
+    const step = server.world.workflows.ask_why(sale) as Json;
+    await list.open_human_input(step, { model: 'sale', id: sale.id });
+    await until(() => list.current_modals[0]?.active_record, 'the step');
+    return list.current_modals[0] as Screen;
+  };
+  const store = new MemoryStore();
+  const before = await start(store);
+  // This list has no states.
+  set(await ask(before, 27), 'reason', 'Typed');
+  await end(before);
+
+  const after = await start(store);
+  expect(await address_of_begun(after)).toBe(`/Sale?id==;${sale.id}&`);
+  const form = await ask(after, 20);
+  await until(() => !form.processing, 'what was typed');
+  expect(shown(form).get_value('reason')).toBe('Typed');
+});
+
 test.each([
   ['is there again after a restart', false],
   ['is forgotten when the dialog is closed', true],

@@ -26,6 +26,7 @@ import {
   type Place,
   place_of,
   put_back,
+  same_view,
   typed_texts,
 } from './form-copy';
 import { KeptFiles } from './kept-files';
@@ -247,7 +248,7 @@ export class KeptForms {
     const { around, view } = place_of(screen, id);
     const text = (records: Place['around']) => String(records?.map(([model, id]) => [model, latest(id)]));
     // Older versions did not know the record around a dialog.
-    return copy.view === view && (!!id || !copy.around || text(copy.around) === text(around));
+    return same_view(copy.view, view) && (!!id || !copy.around || text(copy.around) === text(around));
   }
   /** Whether this form shows the place of the copy, and can take it now. */
   private belongs(copy: Left, screen: Screen): boolean {
