@@ -76,7 +76,7 @@ journey('a half written comment is there again after the system has ended the ap
   const is_kept = () => [...phone.entries.keys()].some(name => name.includes('begun'));
   await phone.until(is_kept, 'stored comment');
   await phone.restart();
-  await phone.see(/^Begun and not saved yet: Sale: S-0002/);
+  await phone.see(/^Not saved yet: Sale: S-0002/);
   await open_route(phone, 'Sales', 'Sales and customers');
   await phone.press(/^Open S-0002/);
   await phone.until(() => phone.text('Comment') === 'Half written', 'the comment');
