@@ -37,7 +37,8 @@ export class Renewal {
    */
   async renew_shown(): Promise<void> {
     const { connection, pool } = this.store;
-    if (connection.offline_mode) return;
+    // A late answer ends the offline mode for a moment. Reading then would bring the next answer, and so on.
+    if (!(await connection.checkConnection())) return;
     const ids = new Map<string, Set<RecordId>>();
     for (const screen of screens_of(connection.main_screen_group).flatMap(with_opened).filter(is_in_sight)) {
       const known = made_once(ids, screen.model, () => new Set());
