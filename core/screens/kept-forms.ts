@@ -7,6 +7,7 @@ import type { One2ManyField } from '../fields/one2many/one2many';
 import { wanted_id } from '../records/group/loading';
 import { is_one2many } from '../records/record/field-index';
 import type { Record } from '../records/record/record';
+import { is_at_work } from '../records/record/runs';
 import { saved_somewhere } from '../records/record-ids';
 import { is_same_record } from '../records/same-record';
 import type { RecordId } from '../records/types';
@@ -252,10 +253,11 @@ export class KeptForms {
   }
   /** Whether this form shows the place of the copy, and can take it now. */
   private belongs(copy: Left, screen: Screen): boolean {
-    if (!this.is_of(copy, screen)) return false;
+    const { active_record: record } = screen;
+    // The answer to a running action or reload would take the place of what is put back.
+    if (!this.is_of(copy, screen) || screen.data.loading || (record && is_at_work(record))) return false;
     if (copy.has_late_lists) return lists_in(copy, screen).every(can_take);
     // A begun record never takes the place of another one.
-    const { active_record: record } = screen;
     return !is_new(copy) || (!has_edits(screen) && !(record && this.wanted_blanks.has(record)));
   }
   private copy_for(screen: Screen): Left | undefined {
