@@ -100,6 +100,24 @@ test('the server can calculate with the lines of a sale whose list was never ope
   expect(stored(id).comment).toBe(quantities(server.world.db.children('sale', { id }, 'lines')));
 });
 
+test('a save does not wait for ever for lines that the server could calculate with', async () => {
+  const { id } = a_draft();
+  const form = await open_sale(id);
+  await quiet(server);
+  for (const name of ['date', 'lines']) form.get_field_by_name(name)!.on_change_method = true;
+  const reading = server.world.faults.hold('/data/get');
+  onTestFinished(() => reading.release());
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  type(form, 'date', '2026-03-09');
+  const saving = form.save_active_record();
+  await reading.ready;
+  await vi.advanceTimersByTimeAsync(10_000);
+  vi.useRealTimers();
+  expect(await saving).toBeTruthy();
+  expect(stored(id).date).toBe('2026-03-09');
+});
+
 test('a date that its limit has cleared takes the date that the server gives for the moved limit', async () => {
   const { id } = a_draft();
   const form = await open_sale(id);

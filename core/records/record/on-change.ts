@@ -1,4 +1,5 @@
 import { when } from 'mobx';
+import { at_most } from '../../expr/common/at-most';
 import { emptied, outdated_by } from '../../expr/dependencies';
 import { missing_in } from '../../session/connection/recovery';
 import { Failure, is_lost, may_succeed_later, tell_failure } from '../../session/requests/failures';
@@ -65,9 +66,12 @@ function ask(record: Record, asked: Asked, silent: boolean, knows = 0): Promise<
   return request.done;
 }
 
+/** Milliseconds. A save waits for the server's answer, and so for the lists that the server needs for it. */
+const longest_read = 10_000;
+
 /**
  * Servers may calculate with the rows of a list that has an `on_change_method`. Until the user opens its tab, the record
- * only has their ids, so the list must be read first. If that fails, the server gets the ids.
+ * only has their ids, so the list must be read first. If that fails or takes too long, the server gets the ids.
  */
 const lists_due = (record: Record): Promise<unknown>[] =>
   field_index(record.screen)
@@ -79,7 +83,8 @@ const lists_due = (record: Record): Promise<unknown>[] =>
       const { list_screen: list } = field;
       await list?.running_setup?.catch(() => {});
       await when(() => !list?.data.loading);
-    });
+    })
+    .map(reading => at_most(longest_read, reading));
 
 const less = (asked: Asked, names: readonly string[]): Asked =>
   new Map([...asked].filter(([name]) => !names.includes(name)));
