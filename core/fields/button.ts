@@ -99,28 +99,42 @@ export class Button extends Field {
     );
     return JSON.stringify([invisible, readonly, choices.map(({ name }) => record.get_value(name))]);
   }
+  /** True while a press on these rows must wait for a former one. */
+  private is_pressed(screen: Screen, rows: readonly Record[]): boolean {
+    const counts_each = this.action_type === 'method' && !screen.single_record;
+    return counts_each && is_under_way(screen, this.press, () => rows);
+  }
   /**
-   * Runs a press that was made before the list showed what the former one had done. If the records are gone, could not be
-   * read, or have another state by now, the press was not meant for them, and does nothing.
+   * Runs a press that was made before the screen showed what the former one had done. If that was refused, or if the
+   * records are gone, could not be read, or have another state by now, the press was not meant for them, and does nothing.
    */
   private async execute_after_outcome(screen: Screen, records: readonly Record[]): Promise<void> {
     const offers = records.map(record => this.offer_of(record));
-    await when(() => !records.some(record => awaits_outcome(screen, record)));
+    const awaits = () => records.some(record => awaits_outcome(screen, record));
+    if (this.is_pressed(screen, records)) {
+      await when(() => !this.is_pressed(screen, records));
+      if (!awaits()) return;
+    }
+    await when(() => !awaits());
     const latest = records.flatMap(
       ({ id }) => (!screen.acted_on.has(id) && screen.get_record_by_id(id)) || [],
     );
     const is_meant = offers.every((offer, at) => latest[at] && this.offer_of(latest[at]) === offer);
+    // Of several presses that waited, the first one runs now, and the others wait again.
     if (is_meant) await this.execute(latest);
   }
 
   /**
-   * While a press is still running, a second press joins it instead of starting again. Until the list shows what was
-   * done, a press waits.
+   * In a list, a press on a method waits until the former one has ended and its outcome is shown, so that each press on
+   * "+1" counts, and "Confirm" runs once. Any other press joins the one that is still running.
    */
   async execute(given: Record | Record[]): Promise<void> {
     const records = Array.isArray(given) ? given : [given];
     const { screen, work } = this;
-    if (screen && records.some(record => awaits_outcome(screen, record)))
+    if (
+      screen &&
+      (this.is_pressed(screen, records) || records.some(record => awaits_outcome(screen, record)))
+    )
       return in_background(this.execute_after_outcome(screen, records));
     const run = async () => work(records);
     const running = screen ? one_run(screen, this.press, records, run) : run();

@@ -271,6 +271,28 @@ test('presses on "+1" in a row of a long list all count, also if no long answer 
   await until(() => stored(id).comment === '+1+1+1', 'the third press');
 });
 
+test.each<[string, (id: number) => unknown, object, number]>([
+  [
+    '"+1" all count',
+    id => Object.assign(stored(id), { comment: `${stored(id).comment}+1` }),
+    { delay: 20 },
+    4,
+  ],
+  ['"Confirm" confirm once', id => Object.assign(stored(id), { state: 'confirmed' }), { delay: 20 }, 1],
+  ['a button are refused once', () => {}, { error: 'Not now' }, 0],
+])('quick presses in a row on %s', async (_case, work, fault, times) => {
+  const { list } = await sales_with(([id]) => void work(id!));
+  const { id } = list.data.records.find(each => each.get_value('state') === 'draft')!;
+  const button = createField(
+    { id: 900, name: 'add', type: 'button', action_type: 'method', method: 'mark_urgent' },
+    list,
+  ) as Button;
+  server.world.faults.add({ path: '/actions/method/mark_urgent', times: 1, ...fault });
+  await Promise.all([1, 2, 3, 4].map(() => button.execute(list.get_record_by_id(id)!)));
+  await until(() => !button.is_running(list.get_record_by_id(id)!), 'the last press');
+  expect(server.world.db.model('sale')!.methods!.mark_urgent).toHaveBeenCalledTimes(times);
+});
+
 test('a second press on "+1" in a form counts, too, if the form does not show the first one yet', async () => {
   const { list } = await sales_with(([id]) => {
     stored(id!).comment += '+1';
