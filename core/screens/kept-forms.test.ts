@@ -670,15 +670,14 @@ test('what was typed comes back without the lines if they are refused, and they 
   await until(() => lines.getRecords().at(-1)?.get_value('quantity') === 61, 'the line');
 });
 
-test.each(['save', 'reload'])('what was typed survives a %s that began before it came back', async what => {
-  const sale = draft();
+/** Opens a sale with a begun comment after a restart. Its lines are still on their way, so the comment is not there yet. */
+async function open_begun(sale: Row) {
   const store = new MemoryStore();
   const before = await start(store);
   const form = await open_sale(before, sale);
   set(form, 'comment', 'Begun');
   (await lines_of(form)).addRecord({ values: { product: 1, quantity: 61, price: 2.5 } });
   await end(before);
-
   const after = await start(store);
   const { faults } = server.world;
   const reading = faults.hold('/data/get');
@@ -687,20 +686,29 @@ test.each(['save', 'reload'])('what was typed survives a %s that began before it
   const lines = faults.hold('/data/get');
   reading.release();
   await lines.ready;
-  const again = await opening;
-  const work = faults.hold(what === 'save' ? '/data/save' : '/data/get');
-  const done =
-    what === 'save' ? again.default_save_action!.execute([shown(again)]) : again.do_search(undefined);
-  await work.ready;
+  return { form: await opening, lines };
+}
+
+test('"Save" waits for what was typed before the restart', async () => {
+  const sale = draft();
+  const { form, lines } = await open_begun(sale);
+  const saving = form.default_save_action!.execute([shown(form)]);
   lines.release();
-  const list = again.get_field_by_name('lines') as One2ManyField;
-  await until(() => !list.list_screen!.data.loading, 'the lines');
-  await new Promise(resolve => setTimeout(resolve, 200));
-  work.release();
-  await done;
-  await until(() => unsaved_in(again).length && !again.processing, 'what was typed');
-  await quiet(server);
-  expect(shown(again).get_value('comment')).toBe('Begun');
+  await saving;
+  expect([sale.comment, lines_in(sale).at(-1).quantity]).toEqual(['Begun', 61]);
+});
+
+test('what was typed before the restart outlives a reload that began before it was back', async () => {
+  const { form, lines } = await open_begun(draft());
+  const reload = server.world.faults.hold('/data/get');
+  const reloading = form.do_search(undefined);
+  await reload.ready;
+  lines.release();
+  await until(() => !form.processing, 'the lines');
+  reload.release();
+  await reloading;
+  await until(() => unsaved_in(form).length && !form.processing, 'what was typed');
+  expect(shown(form).get_value('comment')).toBe('Begun');
 });
 
 test('the total counts a line whose form was still open when the app ended', async () => {

@@ -5,6 +5,7 @@ import { made_once } from '../expr/common/made-once';
 import { new_uuid } from '../expr/common/uuid';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import { wanted_id } from '../records/group/loading';
+import { is_pressed, note_coming } from '../records/record/before-save';
 import { is_one2many } from '../records/record/field-index';
 import type { Record } from '../records/record/record';
 import { is_at_work } from '../records/record/runs';
@@ -254,8 +255,9 @@ export class KeptForms {
   /** Whether this form shows the place of the copy, and can take it now. */
   private belongs(copy: Left, screen: Screen): boolean {
     const { active_record: record } = screen;
-    // The answer to a running action or reload would take the place of what is put back.
-    if (!this.is_of(copy, screen) || screen.data.loading || (record && is_at_work(record))) return false;
+    // The answer to a sent action or reload would take the place of what is put back.
+    const is_sent = !!record && is_at_work(record) && !is_pressed(record);
+    if (!this.is_of(copy, screen) || screen.data.loading || is_sent) return false;
     if (copy.has_late_lists) return lists_in(copy, screen).every(can_take);
     // A begun record never takes the place of another one.
     return !is_new(copy) || (!has_edits(screen) && !(record && this.wanted_blanks.has(record)));
@@ -278,8 +280,11 @@ export class KeptForms {
     // The user must not type before all is there.
     this.covered.set(screen, copy);
     screen.set_processing(true);
+    const work = this.put_back(copy, screen);
+    // "Save" and other buttons are not covered. They wait, because the user means their changes, too.
+    if (screen.active_record && !is_new(copy)) note_coming(screen.active_record, 'late', ended(work));
     try {
-      await this.put_back(copy, screen);
+      await work;
     } catch (error) {
       this.failed.add(copy);
       throw error;
