@@ -408,6 +408,28 @@ test('a row can be worked on again if the list is read in vain for long', async 
   reading.release();
 });
 
+test('a row shows what its button has done, although it is still being printed', async () => {
+  const { list } = await sales_with(() => {});
+  const [row] = list.data.records as [Record];
+  list.set_file_handler(() => true);
+  const report = server.world.faults.hold('*report*');
+  const printing = list.actions.find(({ name }) => name === 'print')!.execute([row]);
+  await report.ready;
+  const call = server.world.faults.hold({ path: '/actions/method/mark_urgent', body: [] });
+  const running = list.run_method('mark_urgent', [row]);
+  await call.ready;
+  stored(row.id).priority = 'low';
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  call.release();
+  await running;
+  await vi.advanceTimersByTimeAsync(2000);
+  vi.useRealTimers();
+  await until(() => list.get_record_by_id(row.id)!.get_value('priority') === 'low', 'the new priority');
+  report.release();
+  await printing;
+});
+
 test('the message after an action does not count a row that a colleague has deleted meanwhile', async () => {
   const { list } = await sales_with(() => {});
   const chosen = list.data.records.slice(0, 3);

@@ -15,7 +15,11 @@ import type { Screen } from './screen';
 /*
  * What is read after a press. Whoever has work done on the server calls `show_work`, such as the save before an action and
  * the action itself. When no action is running on the records any more, each screen that may show the work is read once.
+ * Long actions are not waited for.
  */
+
+/** Milliseconds. Printing a record or working on it may take minutes. Work that was done before is shown meanwhile. */
+const longest_action = 2000;
 
 /** Milliseconds. If a screen can't be read for so long after an action, its records can be worked on as they are. */
 const patience = 15_000;
@@ -64,7 +68,8 @@ export async function show_work(
 ): Promise<void> {
   note_work(screen, records);
   const since = next_moment();
-  const reading = actions_ended(screen, records).then(() => read_all(screen, records, in_place, since));
+  const ended = at_most(longest_action, actions_ended(screen, records));
+  const reading = ended.then(() => read_all(screen, records, in_place, since));
   if (in_place) return reading;
   runInAction(() => screen.reads_behind++);
   await at_most(patience, reading).finally(() => runInAction(() => screen.reads_behind--));

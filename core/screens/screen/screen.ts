@@ -216,7 +216,7 @@ export class Screen extends ScreenWithConversations {
   }
   /**
    * Call this when the server has worked on the records. All screens in sight that may show it are read once, when no
-   * action is running on the records any more. With `in_place`, the rows of this screen stay where they are.
+   * short action is running on the records any more. With `in_place`, the rows of this screen stay where they are.
    */
   show_work(records: readonly Record[], { in_place = false } = {}): void {
     in_background(after_work.show_work(this, records, in_place));
