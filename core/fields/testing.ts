@@ -3,6 +3,7 @@ import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import { Recovery } from '../session/connection/recovery';
 import { Locale } from '../session/language/locale';
+import { Reactions } from '../session/requests/reactions';
 import { createField } from './create-field';
 import type { Field } from './field/field';
 import { register_field_types } from './field-types';
@@ -44,6 +45,7 @@ export function sketch(
     },
   } as Json;
   connection.recovery = new Recovery();
+  connection.reactions = new Reactions();
   connection.locale = new Locale(connection, {
     lang: 'en',
     date_format: '%d/%m/%Y',
