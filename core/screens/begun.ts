@@ -40,13 +40,13 @@ export function put_aside(screen: Screen): boolean {
   return true;
 }
 
-/** Shows the begun record again that has waited longest in this view. Those that were saved meanwhile are forgotten. */
+/** Shows the begun record again that has waited longest in this view, unless it was saved meanwhile. */
 export function take_up(group: ScreenGroup, key: ViewId): Screen | undefined {
-  const here = [...group.begun].flatMap(([screen, place]) => (place === place_of(group, key) ? screen : []));
-  const found = here.find(screen => unsaved_in(screen).length);
+  const [found] = [...group.begun].find(([, place]) => place === place_of(group, key)) ?? [];
+  if (!found) return undefined;
   return runInAction(() => {
-    for (const screen of here) if (screen === found || !unsaved_in(screen).length) group.begun.delete(screen);
-    if (!found) return undefined;
+    group.begun.delete(found);
+    if (!unsaved_in(found).length) return take_up(group, key);
     group.screens.set(key, found);
     group.set_active_screen(found);
     return found;
