@@ -255,7 +255,7 @@ function put_values(record: Record, given: KeptRecord): Missed[] {
         ?.choose(is_object(related) ? { ...related, id: value } : value, latest_record(record));
     }
   };
-  return [{ texts: as_texts(given, missed, record), use }];
+  return [{ texts: as_texts(record.screen, given, missed), use }];
 }
 
 /** Puts the rows back into a list that has been read. Notes in `sent` which of them the server may have. */
@@ -269,8 +269,7 @@ function put_rows(field: One2ManyField, copy: FormCopy, sent: Map<Record, Sent>)
     const with_name = (texts: string[]) => texts.map(text => [kept.name, text].filter(Boolean).join(', '));
     if (row) return put_values(row, kept).map(each => ({ ...each, texts: with_name(each.texts) }));
     // A colleague has deleted the row.
-    const get_field = (name: string) => field.list_screen!.get_field_by_name(name);
-    if (kept.id) return [{ texts: with_name(as_texts(kept, kept.changed, { get_field })) }];
+    if (kept.id) return [{ texts: with_name(as_texts(field.list_screen!, kept)) }];
     const added = field.addRecord({ values: live_row(kept.values) });
     take_kept(added, kept);
     if (kept.sent) sent.set(added, sent_before(kept.sent));
@@ -288,17 +287,10 @@ export const lists_alone = (copy: FormCopy, lists: readonly One2ManyField[]): Fo
   lists: Object.fromEntries(lists.map(({ name }) => [name, copy.lists[name]!])),
 });
 
-/** What the user had typed into the record, for a message. */
-export const typed_texts = (copy: FormCopy, screen: Screen): string[] =>
-  as_texts(
-    copy,
-    copy.edits.flatMap(([name, , , asked]) => (asked ? [] : name)),
-    { get_field: name => screen.get_field_by_name(name) },
-  );
-
-const as_texts = ({ values }: KeptRecord, names: readonly string[], record: Pick<Record, 'get_field'>) =>
+/** The values of these fields, for a message. */
+export const as_texts = (screen: Screen, { values, changed }: KeptRecord, names = changed): string[] =>
   names.map(name => {
     const { [name]: value, [`${name}.`]: related } = values;
     const text = is_object(related) ? related.rec_name : is_object(value) ? value.name : value;
-    return `${record.get_field(name)?.description || name}: ${text ?? '-'}`;
+    return `${screen.get_field_by_name(name)?.description || name}: ${text ?? '-'}`;
   });

@@ -20,6 +20,7 @@ import { in_background } from '../session/requests/background';
 import { begin_in_session, company_in, is_session_over, one_for_each_person } from '../session/session-owner';
 import { has_edits, is_begun_elsewhere } from '../session/unsaved-work';
 import {
+  as_texts,
   copy_of,
   type FormCopy,
   is_new,
@@ -29,7 +30,6 @@ import {
   place_of,
   put_back,
   same_view,
-  typed_texts,
 } from './form-copy';
 import { KeptFiles } from './kept-files';
 import { ask_about_copy, tell_begun, tell_given_back } from './kept-notices';
@@ -320,7 +320,7 @@ export class KeptForms {
       // A colleague may have deleted the record.
       const missed = former
         ? put_back(screen, form, former, lists.filter(can_take))
-        : [{ texts: [form.name, ...typed_texts(form, screen)] }];
+        : [{ texts: [form.name, ...as_texts(screen, form)] }];
       // From now on, the form is kept like any other.
       this.left.remove(copy);
       if (late.length) this.leave(this.files.pack(lists_alone(form, late))).has_late_lists = true;
