@@ -70,13 +70,11 @@ const begun_forms = new WeakMap<Screen, { key: string; company: string }>();
 export class KeptForms {
   /** The copies that wait until a form shows their place. */
   readonly left = observable.array<Left>([], { deep: false });
-  /** The code of their view has failed. They stay on the device until the next start. */
-  private readonly failed = new Set<Left>();
   /** Blank records that the user has asked for. No copy takes their place. */
   readonly wanted_blanks = new WeakSet<Record>();
   /** The forms that had unsaved changes when they were last looked at. */
   private forms: readonly Screen[] = [];
-  /** Forms that get a copy back now. */
+  /** Forms that get a copy back now. If that fails, the copy stays on the device until the next start. */
   private readonly covered = observable.map<Screen, Left>(undefined, { deep: false });
   /** What the device should have. */
   private wanted: Copies = new Map();
@@ -265,14 +263,9 @@ export class KeptForms {
   private copy_for(screen: Screen): Left | undefined {
     // The next user of the device has the same connection.
     if (this.covered.has(screen) || is_session_over(this)) return undefined;
-    try {
-      const taken = new Set([...this.failed, ...this.covered.values()]);
-      const fitting = this.left.filter(copy => !taken.has(copy) && this.belongs(copy, screen));
-      return fitting.find(copy => copy.is_wanted) ?? fitting[0];
-    } catch {
-      // The code of a view has failed.
-      return undefined;
-    }
+    const taken = new Set(this.covered.values());
+    const fitting = this.left.filter(copy => !taken.has(copy) && this.belongs(copy, screen));
+    return fitting.find(copy => copy.is_wanted) ?? fitting[0];
   }
   private async give_back(screen: Screen) {
     const copy = this.copy_for(screen);
@@ -283,16 +276,8 @@ export class KeptForms {
     const work = this.put_back(copy, screen);
     // "Save" and other buttons are not covered. They wait, because the user means their changes, too.
     if (screen.active_record && !is_new(copy)) note_coming(screen.active_record, 'late', ended(work));
-    try {
-      await work;
-    } catch (error) {
-      this.failed.add(copy);
-      throw error;
-    } finally {
-      screen.set_processing(false);
-      this.covered.delete(screen);
-      this.store();
-    }
+    await work.finally(() => screen.set_processing(false));
+    this.covered.delete(screen);
   }
   /**
    * The form gets all at once, when its record and its lists have been read. Until then, the copy stays as it is. The rows
