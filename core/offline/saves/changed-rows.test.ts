@@ -8,11 +8,12 @@ import { phone, server, with_phone } from '../testing';
 const line_model = sale_models.find(({ name }) => name === 'sale.line')!;
 const on_change = line_model.on_change!;
 const quantity = view_of(23)!.fields.find(({ name }) => name === 'quantity')!;
-/** As on a server that gives a discount for large quantities. Like many servers, it repeats the discount otherwise. */
+/** As on a server that gives a discount for large quantities. Like many servers, it repeats all other values. */
 beforeAll(() => void (quantity.on_change_method = true));
 afterAll(() => void (quantity.on_change_method = undefined));
 beforeEach(() => {
   vi.spyOn(line_model, 'on_change').mockImplementation((values, changed, db) => ({
+    ...values,
     ...on_change(values, changed, db),
     discount: changed.includes('quantity') ? (values.quantity >= 10 ? 10 : 0) : (values.discount ?? 0),
   }));
@@ -46,6 +47,36 @@ test('stored lines that are changed without a network get what follows, and keep
   phone.network(true);
   await all_sent();
   expect(cases.map(([sale]) => line_of(sale))).toMatchObject(cases.map(([, , expected]) => expected));
+});
+
+test('a changed quantity brings back no price that a colleague or an earlier save has replaced', async () => {
+  const price = server.world.db.get('product', 3)!.price;
+  phone.network(false);
+  await save_line(1, { id: -1, product: 3, quantity: 2 });
+  phone.network(true);
+  await all_sent();
+  phone.network(false);
+  await save_line(2, { quantity: 3 });
+  await save_line(3, { product: 3 });
+  await save_line(3, { quantity: 3 });
+  line_of(2).price = 1234;
+  phone.network(true);
+  await all_sent();
+  expect([2, 3].map(line_of)).toMatchObject([
+    { quantity: 3, price: 1234 },
+    { quantity: 3, price },
+  ]);
+});
+
+test('a sale whose customer is corrected without a network keeps no address of the former one', async () => {
+  const { db } = server.world;
+  const party = db.get('sale', 1)!.party === 3 ? 2 : 3;
+  for (const address of db.all('address')) if (address.party === party) address.delivery = false;
+  phone.network(false);
+  await phone.connection.dispatch('POST', '/data/save', { model: 'sale', values: { 1: { id: 1, party } } });
+  phone.network(true);
+  await all_sent();
+  expect(db.get('sale', 1)).toMatchObject({ party, address: null });
 });
 
 test('a discount that the server gave to a refused quantity does not outlive it', async () => {

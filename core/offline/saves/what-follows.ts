@@ -4,13 +4,13 @@ import type { RecordValues, StoredRow } from '../../records/types';
 import type { ViewId } from '../../screens/types';
 import { Failure, may_succeed_later } from '../../session/requests/failures';
 import { few_at_once } from '../../session/requests/few-at-once';
-import { changed_in, Reactions } from '../../session/requests/reactions';
-import { is_text, object_with, or_null } from '../../session/requests/reading';
+import { changed_in } from '../../session/requests/reactions';
+import { ask, is_text, list_of, object_with, or_null } from '../../session/requests/reading';
 import { write } from '../../session/requests/writing';
 import { is_list, model_of } from '../copies/fields';
 import { as_row } from '../copies/rows';
 import type { Database } from '../database';
-import type { PendingTransaction, Transaction } from '../documents';
+import { is_row, type PendingTransaction, type Transaction } from '../documents';
 import { files_aside } from './decide/files-aside';
 import { lasting_ids_in, with_ids } from './lasting-ids';
 import { rows_in, with_lists } from './lines';
@@ -32,6 +32,22 @@ const most_exchanges = 3;
 
 /** Null if nothing follows. */
 const is_answer = or_null(object_with<RecordValues>({}));
+const are_rows = list_of(is_row);
+
+/** Sends a request again if it may succeed later. Undefined if the answer is not wanted any more. */
+async function patiently<T>(
+  send: () => Promise<T | Failure>,
+  is_wanted: () => boolean,
+): Promise<T | Failure | undefined> {
+  let answer: T | Failure | undefined;
+  for (const pause of pauses) {
+    if (pause) await new Promise(resolve => setTimeout(resolve, pause));
+    if (!is_wanted()) return undefined;
+    answer = await send();
+    if (!(answer instanceof Failure && may_succeed_later(answer))) break;
+  }
+  return answer;
+}
 
 /** Without photos, on which no other value depends. */
 const light = (values: RecordValues): RecordValues =>
@@ -127,8 +143,6 @@ type Forms = Map<ViewId, Promise<FieldDefinition[]>>;
 export class WhatFollows {
   /** The answers by the revisions of the save and the copy, because a save may have to be sent more than once. */
   private readonly known = new Map<string, RecordValues>();
-  /** What the server has added to saves. Until the device reads their records again, the copies lack these values. */
-  private readonly added = new Reactions();
   /** In how many exchanges the server was asked about a save that ended before the answer, by the save's revision. */
   private readonly asked = new Map<string | undefined, number>();
 
@@ -189,7 +203,8 @@ export class WhatFollows {
     // A later save may have chosen another product. The server may refuse that one, so the price must be that of this one.
     const is_same = (name: string) => !(name in sent) || sent[name] === known[name];
     const others = Object.entries(known).filter(([name]) => is_same(name.replace(/\.$/, '')));
-    const values: StoredRow = { ...light(Object.fromEntries(others)), ...light(sent), id: sent.id };
+    const with_sent = (row: RecordValues): StoredRow => ({ ...light(row), ...light(sent), id: sent.id });
+    let values = with_sent(Object.fromEntries(others));
     const form = await fields_handler.form_of_save({ model, values: { [values.id]: values }, action_id });
     const view_id = (form ?? connection.offline_routes.find(route => route.model === model))?.id;
     if (view_id === undefined) return {};
@@ -199,39 +214,39 @@ export class WhatFollows {
       on_change_method && (is_new ? !is_empty(sent[name]) : name in sent && !is_list({ type }));
     const changed_fields = fields.filter(asks).map(({ name }) => name);
     if (!changed_fields.length) return {};
+    const context = is_text(_user_context) ? _user_context : undefined;
+    const options = { timeout: longest_wait, context };
+    if (!is_new && sent.id > 0) {
+      // The copy lacks what only forms show, what the server has added to earlier saves, and what colleagues have changed.
+      // Many servers repeat all that they are sent, so old values would come back.
+      const args = { view_id, model, search: [['id', '=', sent.id]] };
+      const read = () => ask(connection, '/data/get', args, are_rows, { ...options, server_only: true });
+      const rows = await patiently(read, is_wanted);
+      if (!rows || (rows instanceof Failure && may_succeed_later(rows))) return rows;
+      if (rows instanceof Failure || !rows[0]) return {};
+      values = with_sent(rows[0]);
+    }
     if (!is_new) Object.assign(values, await this.lists_of(model, values, fields));
     // As in forms, new records have small negative ids.
     const ids = new Map([...lasting_ids_in(values)].map((id, at) => [id, -1 - at]));
     const asked = with_ids(values, ids) as StoredRow;
     const body = { view_id, values: asked, changed_fields };
-    const context = is_text(_user_context) ? _user_context : undefined;
-    const options = { silent: true, if_lost: 'caller', timeout: longest_wait, context } as const;
-    let failure: Failure | undefined;
-    for (const pause of pauses) {
-      if (pause) await new Promise(resolve => setTimeout(resolve, pause));
-      if (!is_wanted()) return undefined;
-      const answer = await write(this.store, 'POST', '/data/on_change', body, is_answer, options);
-      if (answer instanceof Failure && may_succeed_later(answer)) {
-        failure = answer;
-        continue;
-      }
-      if (!answer || answer instanceof Failure) return {};
-      const is_last = await this.is_last(copy, save);
-      // Many servers repeat what they were sent. That may be older than a colleague's change.
-      const filled = [...changed_in(answer, asked), ...this.added.to(model, changed_fields)];
-      for (const field of changed_fields) this.added.note(model, [field], answer, asked);
-      const is_added = ({ name, type, readonly }: FieldDefinition) =>
-        name in answer &&
-        filled.includes(name) &&
-        !readonly &&
-        !is_list({ type }) &&
-        // A new record gets the server's defaults for what is empty. Another customer may have no address, and then that of
-        // the former one must not stay.
-        (is_new ? is_empty(sent[name]) && !is_empty(answer[name]) : !(name in sent)) &&
-        (is_last || !closing.closes(model, name, answer[name]));
-      return Object.fromEntries(fields.filter(is_added).map(({ name }) => [name, answer[name]]));
-    }
-    return failure;
+    const more = { ...options, silent: true, if_lost: 'caller' } as const;
+    const send = () => write(this.store, 'POST', '/data/on_change', body, is_answer, more);
+    const answer = await patiently(send, is_wanted);
+    if (answer instanceof Failure && may_succeed_later(answer)) return answer;
+    if (!answer || answer instanceof Failure) return is_wanted() ? {} : undefined;
+    const is_last = await this.is_last(copy, save);
+    const filled = changed_in(answer, asked);
+    const is_added = ({ name, type, readonly }: FieldDefinition) =>
+      filled.includes(name) &&
+      !readonly &&
+      !is_list({ type }) &&
+      // A new record gets the server's defaults for what is empty. Another customer may have no address, and then that of
+      // the former one must not stay.
+      (is_new ? is_empty(sent[name]) && !is_empty(answer[name]) : !(name in sent)) &&
+      (is_last || !closing.closes(model, name, answer[name]));
+    return Object.fromEntries(fields.filter(is_added).map(({ name }) => [name, answer[name]]));
   }
 
   /** Whether nothing else of a record waits. The server takes no more changes of it once it is closed. */

@@ -1,12 +1,9 @@
 import type { RecordValues } from '../../records/types';
-
-/** An empty text, 0 and null all say nothing. `is_same_value` allows for rounding, but the price of a screw may be 0.012. */
-const is_same = (one: unknown, other: unknown) =>
-  one === other || JSON.stringify(one || null) === JSON.stringify(other || null);
+import { is_same_value } from './alike';
 
 /** The fields that have another value in an answer than in its question. Many servers repeat all that they were sent. */
 export const changed_in = (answer: RecordValues, sent: RecordValues): string[] =>
-  Object.keys(answer).filter(name => !name.endsWith('.') && !is_same(answer[name], sent[name]));
+  Object.keys(answer).filter(name => !name.endsWith('.') && !is_same_value(sent[name], answer[name], 0));
 
 /** For each model and field: what the server fills in when this field is changed. */
 export type KnownReactions = readonly (readonly [change: string, filled: readonly string[]])[];
