@@ -4,10 +4,15 @@ import type { Action } from '../records/action/action';
 import { from_press_on } from '../records/record/before-save';
 import type { Record } from '../records/record/record';
 import { awaits_outcome, is_under_way, one_run } from '../records/record/runs';
+import { seen_of } from '../records/workflow/seen';
 import type { Screen } from '../screens/screen/screen';
 import { in_background } from '../session/requests/background';
 import { Field } from './field/field';
 import type { FieldDefinition, FieldId, FieldState } from './types';
+
+/** What the user reads in these records. */
+const texts_in = (records: readonly Record[]): string =>
+  JSON.stringify(records.map(record => [...seen_of(record)]));
 
 /** A button of a view. It has no value, and runs an action, a server method or a workflow. */
 export class Button extends Field {
@@ -111,7 +116,8 @@ export class Button extends Field {
   private async execute_after_outcome(screen: Screen, records: readonly Record[]): Promise<void> {
     const offers = records.map(record => this.offer_of(record));
     const awaits = () => records.some(record => awaits_outcome(screen, record));
-    if (this.is_pressed(screen, records)) {
+    const texts = this.is_pressed(screen, records) && texts_in(records);
+    if (texts) {
       await when(() => !this.is_pressed(screen, records));
       if (!awaits()) return;
     }
@@ -119,6 +125,8 @@ export class Button extends Field {
     const latest = records.flatMap(
       ({ id }) => (!screen.acted_on.has(id) && screen.get_record_by_id(id)) || [],
     );
+    // Unlike "+1", the former press has left no trace, such as "Invoice". The user has only pressed twice in a hurry.
+    if (texts === texts_in(latest)) return;
     const is_meant = offers.every((offer, at) => latest[at] && this.offer_of(latest[at]) === offer);
     // Of several presses that waited, the first one runs now, and the others wait again.
     if (is_meant) await this.execute(latest);

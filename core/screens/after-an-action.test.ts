@@ -272,12 +272,8 @@ test('presses on "+1" in a row of a long list all count, also if no long answer 
 });
 
 test.each<[string, (id: number) => unknown, object, number]>([
-  [
-    '"+1" all count',
-    id => Object.assign(stored(id), { comment: `${stored(id).comment}+1` }),
-    { delay: 20 },
-    4,
-  ],
+  ['"+1" all count', id => Object.assign(stored(id), { number: `${stored(id).number}+1` }), { delay: 20 }, 4],
+  ['"Invoice", which changes nothing in the row, make one invoice', () => {}, { delay: 20 }, 1],
   ['"Confirm" confirm once', id => Object.assign(stored(id), { state: 'confirmed' }), { delay: 20 }, 1],
   ['a button are refused once', () => {}, { error: 'Not now' }, 0],
 ])('quick presses in a row on %s', async (_case, work, fault, times) => {

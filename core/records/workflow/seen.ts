@@ -21,7 +21,7 @@ const longest = 60;
 /** An action can run on thousands of records. Nobody has read them all. */
 const most = 100;
 
-function seen_of(record: Record, left_out: readonly string[] = []): Map<string, string> {
+export function seen_of(record: Record, left_out: readonly string[] = []): Map<string, string> {
   const texts = new Map<string, string>();
   for (const field of record.screen.fields) {
     const { description, hide_value, name, type, visible } = field;
