@@ -103,7 +103,7 @@ function run_body(
 }
 
 /** Shows what a background step has changed. Unsaved edits stay, and so do the locks of other steps. */
-export async function reload_result(screen: Screen): Promise<void> {
+export async function reload_workflow_result(screen: Screen): Promise<void> {
   await screen.reload_after_workflow();
   const record = screen.single_record && screen.active_record;
   if (record) screen._apply_workflow_lock(record.id);

@@ -65,7 +65,7 @@ export abstract class ScreenWithBackgroundWork extends DerivedScreen {
     return runs.reload_after_agent(this.self, record_id);
   }
   reload_workflow_result(): Promise<void> {
-    return runs.reload_result(this.self);
+    return runs.reload_workflow_result(this.self);
   }
   load_workflow_busy(record_ids: RecordId[]): Promise<boolean> {
     return waits.load_busy(this.self, record_ids);
