@@ -4,6 +4,7 @@ import '../..';
 import type { RecordValues, StoredRow } from '../../records/types';
 import { quiet } from '../../testing';
 import { phone, server, with_phone } from '../testing';
+import { without_outdated } from './outdated';
 
 const patience = 60_000;
 /** People may leave the price empty: with a network, the server fills it in when they choose a product. */
@@ -25,6 +26,12 @@ async function add_line(values: RecordValues = {}): Promise<number> {
     lines: [{ id: -1, product: 3, quantity: 2, note: 'Made offline', ...values }],
   });
   return [...phone.store.pending.new_copies('sale.line').keys()].map(copy => Number(copy.split(':')[1]))[0]!;
+}
+const change_product = (product: number) => save('sale', { id: 1, lines: [{ id: 1, product }] });
+/** The price of the first line, as the device shows it. */
+async function price_shown(): Promise<unknown> {
+  const [line] = await without_outdated(phone.store, 'sale.line', [{ id: 1, price: 1 }]);
+  return line!.price;
 }
 const price_of = (product: number) => server.world.db.get('product', product)!.price;
 const all_sent = () => vi.waitFor(() => expect(phone.store.pending.waiting.size).toBe(0), patience);
@@ -66,6 +73,23 @@ test.each([
   await all_sent();
   expect(lines_sent()).toMatchObject([{ product, quantity: 7, price: price_of(product) }]);
 });
+
+test.each([
+  ['a new line', () => add_line({ price: 5 })],
+  ['a changed line', () => change_product(8)],
+])(
+  'from %s that was sent, the device learns that the price follows from the product',
+  async (_case, work) => {
+    phone.network(false);
+    await work();
+    expect(await price_shown()).not.toBe(undefined);
+    phone.network(true);
+    await all_sent();
+    phone.network(false);
+    await change_product(4);
+    expect(await price_shown()).toBe(undefined);
+  },
+);
 
 test('a line whose product is changed before it is sent gets the price of the last one', async () => {
   const id = await add_line();
