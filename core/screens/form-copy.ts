@@ -49,6 +49,8 @@ interface KeptList {
 }
 export interface Place {
   view: string;
+  /** For a workflow step: the states of its records. Empty if it was asked over a list without that field. */
+  states?: string;
   /** 0 for a new record. */
   id: RecordId;
   /** The records around a dialog with a new record, by model and id. Missing in copies of older versions. */
@@ -84,22 +86,13 @@ export function place_of(screen: Screen, id: RecordId): Place {
   const choices = (view.workflow || undefined)?.buttons?.map(({ transition_id }) => transition_id);
   const behind = parent && parent.single_record && parent.active_record;
   const around = (opened_for?.length ? opened_for : behind ? [behind] : []).map(latest_record);
-  const states = around.map(record => record.get_value('state_'));
   return {
-    view: token_of(screen) ? `step ${view.id} ${choices} ${states}` : String(view.custom_id || view.id),
+    view: token_of(screen) ? `step ${view.id} ${choices}` : String(view.custom_id || view.id),
+    states: token_of(screen) && around.map(record => record.get_value('state_')).join(''),
     id,
     around: around.map(record => [record.screen.model, id_of(record)]),
   };
 }
-
-/**
- * Whether two places have the same view. For a step, the state of its record stands at the end. It is missing if the step was
- * asked over a list without that field.
- */
-export const same_view = (one: string, other: string): boolean =>
-  one === other ||
-  (one.endsWith(' ') && other.startsWith(one)) ||
-  (other.endsWith(' ') && one.startsWith(other));
 
 /**
  * After a restart, a list, a calendar or a dashboard doesn't open the dialogs that were open over it. So a step leads to the

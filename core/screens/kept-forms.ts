@@ -29,7 +29,6 @@ import {
   type Place,
   place_of,
   put_back,
-  same_view,
 } from './form-copy';
 import { KeptFiles } from './kept-files';
 import { ask_about_copy, tell_begun, tell_given_back } from './kept-notices';
@@ -245,10 +244,11 @@ export class KeptForms {
     const created = this.connection.db_handler?.pending.created;
     const latest = (id: RecordId) => created?.get(id) ?? id;
     if (id === undefined || latest(copy.id) !== latest(id) || copy.company !== this.company) return false;
-    const { around, view } = place_of(screen, id);
+    const { around, states, view } = place_of(screen, id);
+    if (copy.view !== view || (copy.states && states && copy.states !== states)) return false;
     const text = (records: Place['around']) => String(records?.map(([model, id]) => [model, latest(id)]));
     // Older versions did not know the record around a dialog.
-    return same_view(copy.view, view) && (!!id || !copy.around || text(copy.around) === text(around));
+    return !!id || !copy.around || text(copy.around) === text(around);
   }
   /** Whether this form shows the place of the copy, and can take it now. */
   private belongs(copy: Left, screen: Screen): boolean {
