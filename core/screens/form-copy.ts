@@ -51,8 +51,6 @@ export interface Place {
   view: string;
   /** For a workflow step: the states of its records. Empty if it was asked over a list without that field. */
   states?: string;
-  /** 0 for a new record. */
-  id: RecordId;
   /** The records around a dialog with a new record, by model and id. Missing in copies of older versions. */
   around?: [model: string, id: RecordId][];
 }
@@ -81,7 +79,7 @@ const token_of = ({ view }: Screen): string | undefined => step_of_form(String(v
 
 const id_of = (record: Record): RecordId => (saved_somewhere(record.id) ? record.id : 0);
 
-export function place_of(screen: Screen, id: RecordId): Place {
+export function place_of(screen: Screen): Place {
   const { opened_for, parent, view } = screen;
   const choices = (view.workflow || undefined)?.buttons?.map(({ transition_id }) => transition_id);
   const behind = parent && parent.single_record && parent.active_record;
@@ -89,7 +87,6 @@ export function place_of(screen: Screen, id: RecordId): Place {
   return {
     view: token_of(screen) ? `step ${view.id} ${choices}` : String(view.custom_id || view.id),
     states: token_of(screen) && around.map(record => record.get_value('state_')).join(''),
-    id,
     around: around.map(record => [record.screen.model, id_of(record)]),
   };
 }
@@ -98,7 +95,7 @@ export function place_of(screen: Screen, id: RecordId): Place {
  * After a restart, a list, a calendar or a dashboard doesn't open the dialogs that were open over it. So a step leads to the
  * form of its record, and another dialog to the page that has the same form.
  */
-function page_of(screen: Screen, { around = [], id, view }: Place): [view: ViewId, id: RecordId] {
+function page_of(screen: Screen, id: RecordId, { around = [], view }: Place): [view: ViewId, id: RecordId] {
   const { connection, modal, root_screen: page } = screen;
   if (page.single_record && page.active_record) return [page.view.id, id_of(page.active_record)];
   const [subject, second] = around;
@@ -135,7 +132,7 @@ export function copy_of(screen: Screen, company: string): FormCopy | undefined {
   if (!kept.changed.length && !changed.length) return undefined;
   // The record's totals lack a row whose form is still open.
   const uncounted = lists.filter(field => field.unconfirmed && screen.needs_server_on_change(field.name));
-  const place = place_of(screen, kept.id);
+  const place = place_of(screen);
   return {
     ...kept,
     unanswered: [...kept.unanswered, ...uncounted.map(({ name }): [string, number] => [name, last_moment()])],
@@ -143,7 +140,7 @@ export function copy_of(screen: Screen, company: string): FormCopy | undefined {
     company,
     name: screen.name_of_edits,
     step,
-    page: page_of(screen, place),
+    page: page_of(screen, kept.id, place),
     lists: Object.fromEntries(lists.map(field => [field.name, copy_of_list(field)])),
     lost: is_stored ? undefined : sending,
     lacks_defaults: record.awaits_defaults || !!record.work.lacks_defaults,

@@ -244,7 +244,7 @@ export class KeptForms {
     const created = this.connection.db_handler?.pending.created;
     const latest = (id: RecordId) => created?.get(id) ?? id;
     if (id === undefined || latest(copy.id) !== latest(id) || copy.company !== this.company) return false;
-    const { around, states, view } = place_of(screen, id);
+    const { around, states, view } = place_of(screen);
     if (copy.view !== view || (copy.states && states && copy.states !== states)) return false;
     const text = (records: Place['around']) => String(records?.map(([model, id]) => [model, latest(id)]));
     // Older versions did not know the record around a dialog.
