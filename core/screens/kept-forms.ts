@@ -223,10 +223,6 @@ export class KeptForms {
     const text = this.text_of(screen);
     if (text) this.leave(text).is_over = is_over;
   }
-  drop(copy: Left) {
-    this.left.remove(copy);
-    this.store();
-  }
   /** False if another tab of the browser has saved or discarded the form. */
   private async is_left(copy: Left): Promise<boolean> {
     await this.writes;

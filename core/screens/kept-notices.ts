@@ -27,7 +27,7 @@ export async function tell_begun(forms: KeptForms) {
   for (const copy of forms.left.filter(each => each.company === forms.company && !each.was_named)) {
     if (!copy.step || !(await is_step_answered(connection, copy.step))) begun.push(copy);
     else if (!is_session_over(forms)) {
-      forms.drop(copy);
+      forms.left.remove(copy);
       const message = translated(locale, 'This step has been answered or closed.');
       notifications.addSnack({ message, about: copy.name, level: 'info' });
     }
