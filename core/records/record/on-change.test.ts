@@ -66,6 +66,25 @@ test('a customer that is corrected without a network leaves nothing of the forme
   expect(stored(id)).toMatchObject({ party: second!.party, address: second!.id });
 });
 
+test('a comment that the server has written in its own way stays when the customer is corrected without a network', async () => {
+  const answers = vi.spyOn(server.world.db.model('sale')!, 'on_change');
+  answers.mockImplementation(({ comment }) => ({ comment: String(comment).toUpperCase() }));
+  onTestFinished(() => answers.mockRestore());
+  const { id, party } = a_draft();
+  const form = await open_sale(id);
+  const [first, second] = all('party').filter(each => each.id !== party);
+  type(form, 'comment', 'Ring twice');
+  type(form, 'party', linked(first!));
+  await until(() => active(form).get_value('comment') === 'RING TWICE', 'the answer');
+  leave_network();
+  type(form, 'party', linked(second!));
+  await active(form).answered();
+  expect(active(form).get_value('comment')).toBe('RING TWICE');
+  come_back();
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(stored(id)).toMatchObject({ party: second!.id, comment: 'RING TWICE' });
+});
+
 test('a date that is corrected without a network costs the sale no address', async () => {
   const { id, party } = a_draft();
   const form = await open_sale(id);

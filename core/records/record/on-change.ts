@@ -125,7 +125,10 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
     const names = [...asked.keys()];
     // The question about a first edit also asks about the defaults of its record.
     const typed = names.filter(name => work.edits.is_typed(name));
-    screen.connection.reactions.note(screen.model, typed.length ? typed : names, answer, values);
+    // Servers may write typed values in their own way, such as a phone number. These don't follow from the edit.
+    const filled = Object.entries(answer).filter(([name]) => !work.edits.is_typed(name));
+    const asked_about = typed.length ? typed : names;
+    screen.connection.reactions.note(screen.model, asked_about, Object.fromEntries(filled), values);
     asked = less(request.asked, names);
     request.asked = asked;
     if (!asked.size) work.on_change = undefined;
