@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { sale_models } from '../../../devserver/data/sales';
 import '../..';
 import type { RecordValues, StoredRow } from '../../records/types';
@@ -90,6 +90,20 @@ test.each([
     expect(await price_shown()).toBe(undefined);
   },
 );
+
+test('a comment that the server writes in its own way stays in sight when the customer is changed later', async () => {
+  const answers = vi.spyOn(sale_models.find(({ name }) => name === 'sale')!, 'on_change');
+  answers.mockImplementation(({ comment }) => ({ comment: String(comment).toUpperCase() }));
+  onTestFinished(() => answers.mockRestore());
+  phone.network(false);
+  await save('sale', { id: -1, party: 2, comment: 'Ring twice' });
+  phone.network(true);
+  await all_sent();
+  phone.network(false);
+  await save('sale', { id: 1, party: 3 });
+  const [sale] = await without_outdated(phone.store, 'sale', [{ id: 1, comment: 'Mine' }]);
+  expect(sale!.comment).toBe('Mine');
+});
 
 test('a line whose product is changed before it is sent gets the price of the last one', async () => {
   const id = await add_line();

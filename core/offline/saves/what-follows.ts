@@ -236,8 +236,11 @@ export class WhatFollows {
     const answer = await patiently(send, is_wanted);
     if (answer instanceof Failure && may_succeed_later(answer)) return answer;
     if (!answer || answer instanceof Failure) return is_wanted() ? {} : undefined;
-    // Some people never fill in a form with a network. A value that was empty before may be a default of the server.
-    const replaced = Object.entries(answer).filter(([name]) => !is_empty(asked[name]));
+    // Some people never fill in a form with a network. A value that was empty before may be a default of the server, and a
+    // typed text may come back in the server's own way.
+    const replaced = Object.entries(answer).filter(
+      ([name]) => !is_empty(asked[name]) && !is_text(sent[name]),
+    );
     connection.reactions.note(model, changed_fields, Object.fromEntries(replaced), asked);
     const is_last = await this.is_last(copy, save);
     const filled = changed_in(answer, asked);
