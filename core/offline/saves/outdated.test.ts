@@ -9,6 +9,7 @@ import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition } from '../../screens/types';
 import { ScreenGroup } from '../../session/open-screens/screen-group';
 import { phone, server, with_phone } from '../testing';
+import { without_outdated } from './outdated';
 
 const patience = 60_000;
 with_phone();
@@ -68,6 +69,18 @@ test('amounts and totals are empty from an offline change until the server has c
   await vi.waitFor(() => expect([total(), ...amounts()]).not.toContain(undefined), patience);
   phone.network(false);
   expect(await listed()).toEqual([total(), of_second]);
+});
+
+test('what the server has filled in after a change of lines is empty while another change of them waits', async () => {
+  const { connection, store } = phone;
+  const former = { lines: [{ id: 1, quantity: 1 }], comment: '1 piece' };
+  connection.reactions.note('sale', ['lines'], { comment: '2 pieces' }, former);
+  const comment = async () => (await without_outdated(store, 'sale', [{ id: 1, ...former }]))[0]!.comment;
+  phone.network(false);
+  expect(await comment()).toBe('1 piece');
+  const values = { 1: { id: 1, lines: [{ id: 1, quantity: 3 }] } };
+  await connection.dispatch('POST', '/data/save', { model: 'sale', values });
+  expect(await comment()).toBe(undefined);
 });
 
 test('values that an unsaved change has emptied come back with the network, or when the change is discarded', async () => {

@@ -56,19 +56,18 @@ async function effects_of(store: Database, id: string): Promise<ReadonlyMap<stri
     const [model] = record.split(':');
     const fields = await fields_handler.fields_of(model);
     const written = copies.includes(record) ? written_by(pending, id, record) : [];
-    const lists = fields.filter(field => {
+    const lists = fields.flatMap(field => {
       const all = is_list(field) && changed.get(model_of(field));
-      return !!all && all.size > Number(all.has(record));
+      return all && all.size > Number(all.has(record)) ? [field.name] : [];
     });
     const computed = fields.map(field => ({
       name: field.name,
       formula_dependencies: dependencies_of(field),
     }));
-    const filled = connection.reactions.to(model, written).filter(name => !written.includes(name));
-    const outdated = [
-      ...filled,
-      ...outdated_by(computed, [...written, ...filled, ...lists.map(({ name }) => name)]),
-    ];
+    const filled = connection.reactions
+      .to(model, [...written, ...lists])
+      .filter(name => !written.includes(name));
+    const outdated = [...filled, ...outdated_by(computed, [...written, ...filled, ...lists])];
     effects.set(record, { written, outdated });
     // If the total of a load is outdated, that of its trip is, too.
     if (outdated.length && !changed.get(model)?.has(record)) await note_changed(record);

@@ -26,7 +26,7 @@ export class Reactions {
   note(model: string, asked: readonly string[], answer: RecordValues, sent: RecordValues) {
     const [field] = asked;
     // After several changes at once, nothing tells to which of them the server has reacted.
-    if (!field || asked.length > 1 || Array.isArray(sent[field])) return;
+    if (!field || asked.length > 1) return;
     const change = `${model} ${field}`;
     const former = this.known.get(change) ?? [];
     const is_filled = (name: string) =>
