@@ -9,6 +9,7 @@ import {
   live_row,
   sent_before,
   take_kept,
+  typed_names,
   without_changed,
 } from '../records/record/kept';
 import type { LostSave } from '../records/record/lost-save';
@@ -223,7 +224,7 @@ function put_new(screen: Screen, copy: FormCopy, blank: Record, lists: readonly 
 
 /** A step comes with new values each time, such as the amount to approve. */
 function typed_in(copy: FormCopy, { work }: Record): FormCopy {
-  const typed = copy.edits.flatMap(([name, , , asked]) => (asked || work.edits.is_typed(name) ? [] : name));
+  const typed = typed_names(copy).filter(name => !work.edits.is_typed(name));
   const is_typed = (name: string) => typed.includes(field_of(name));
   return {
     ...copy,
@@ -277,10 +278,10 @@ export const lists_alone = (copy: FormCopy, lists: readonly One2ManyField[]): Fo
   lists: Object.fromEntries(lists.map(({ name }) => [name, copy.lists[name]!])),
 });
 
-/** The values of these fields, for a message. */
-export const as_texts = (screen: Screen, { values, changed }: KeptRecord, names = changed): string[] =>
+/** What the user had typed, for a message. */
+export const as_texts = (screen: Screen, kept: KeptRecord, names = typed_names(kept)): string[] =>
   names.map(name => {
-    const { [name]: value, [`${name}.`]: related } = values;
+    const { [name]: value, [`${name}.`]: related } = kept.values;
     const text = is_object(related) ? related.rec_name : is_object(value) ? value.name : value;
     return `${screen.get_field_by_name(name)?.description || name}: ${text ?? '-'}`;
   });

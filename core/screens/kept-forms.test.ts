@@ -838,10 +838,11 @@ test('tells once what was typed into a line that a colleague has deleted since',
   const store = new MemoryStore();
   const before = await start(store);
   const lines = await lines_of(await open_sale(before, sale));
-  lines
-    .getRecords()
-    .find(({ id }) => id === line.id)!
-    .set_values({ note: 'Ring twice' });
+  const row = lines.getRecords().find(({ id }) => id === line.id)!;
+  row.set_values({ note: 'Ring twice' });
+  const other = server.world.db.all('product').find(({ id }) => id !== line.product)!;
+  lines.list_screen!.get_field_by_name('product')!.choose({ id: other.id, rec_name: other.name }, row);
+  await row.answered();
   await end(before);
   server.world.db.remove('sale.line', line.id);
   const told = async () => {
@@ -851,6 +852,8 @@ test('tells once what was typed into a line that a colleague has deleted since',
   };
   const { connection, dialog } = await told();
   expect(dialog!.message).toContain(`${product}, Note: Ring twice`);
+  // The server had filled it in after the choice of the product.
+  expect(dialog!.message).not.toContain('Price');
   await end(connection);
   expect((await told()).dialog).toBeUndefined();
 });

@@ -145,6 +145,10 @@ export function take_kept(record: Record, kept: KeptRecord) {
 /** What was sent of a row, for `note_sent_before`. */
 export const sent_before = ({ known, ...sent }: KeptSent): Sent => ({ ...sent, known: new Set(known) });
 
+/** The fields that the user has changed, without those that the server has filled in since. */
+export const typed_names = ({ edits }: KeptRecord): string[] =>
+  edits.flatMap(([name, , , asked]) => (asked ? [] : name));
+
 const is_same = (one: unknown, other: unknown) =>
   JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
 
@@ -163,10 +167,9 @@ export function without_changed(record: Record, kept: KeptRecord): { kept: KeptR
     const is_own = own(sent_values, name)?.some(sent => is_same_value(sent, shown(name)));
     return !is_unchanged && !is_own && !is_same(shown(name), values[name]);
   };
-  const typed = kept.edits.flatMap(([name, , , asked]) => (asked ? [] : name));
   // What the user has typed since is newer.
   const is_typed = (name: string) => record.work.edits.is_typed(name);
-  const missed = typed.filter(name => !is_typed(name) && is_news(name));
+  const missed = typed_names(kept).filter(name => !is_typed(name) && is_news(name));
   const is_out = (name: string) => is_typed(name) || missed.includes(name);
   const follows = kept.edits.flatMap(([name, , , asked]) => (asked?.some(is_out) ? name : []));
   // The server has worked these out from other values than it has now, such as a total before a colleague added a line.
