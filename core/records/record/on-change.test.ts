@@ -105,6 +105,33 @@ test('a date that is corrected without a network costs the sale no address', asy
   expect(stored(id)).toMatchObject({ party: address.party, address: address.id, date: '2026-03-07' });
 });
 
+test('a comment is not replaced by a default when lines are changed without a network', async () => {
+  const answers = vi.spyOn(server.world.db.model('sale')!, 'on_change');
+  answers.mockImplementation(({ comment }) => ({ comment: comment || 'Thank you' }));
+  onTestFinished(() => answers.mockRestore());
+  const { id } = a_draft();
+  const form = await open_sale(id);
+  const lines = form.get_field_by_name('lines') as One2ManyField;
+  lines.on_change_method = true;
+  lines.initialize(active(form));
+  await until(() => lines.getRecords().length, 'the lines');
+  const change_quantity = async (quantity: number) => {
+    const [line] = lines.getRecords();
+    line!.get_field('quantity')!.choose(quantity, line!);
+    await line!.answered();
+    await active(form).answered();
+  };
+  await change_quantity(41);
+  await until(() => active(form).get_value('comment') === 'Thank you', 'the default');
+  type(form, 'comment', 'Mine');
+  expect(await form.save_active_record()).toBeTruthy();
+  leave_network();
+  await change_quantity(42);
+  come_back();
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(stored(id).comment).toBe('Mine');
+});
+
 test('the server can calculate with the lines of a sale whose list was never opened', async () => {
   const quantities = (lines: RecordValues[]) => lines.map(({ quantity }) => quantity).join();
   const sale = server.world.db.model('sale')!;

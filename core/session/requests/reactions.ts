@@ -29,8 +29,10 @@ export class Reactions {
     if (!field || asked.length > 1) return;
     const change = `${model} ${field}`;
     const former = this.known.get(change) ?? [];
+    // After a change of a list, the server may also give defaults to what is empty. They don't follow from the list.
+    const is_default = (name: string) => Array.isArray(sent[field]) && !sent[name];
     const is_filled = (name: string) =>
-      name !== field && !Array.isArray(answer[name]) && !Array.isArray(sent[name]);
+      name !== field && !Array.isArray(answer[name]) && !Array.isArray(sent[name]) && !is_default(name);
     const filled = new Set([...former, ...changed_in(answer, sent).filter(is_filled)]);
     if (filled.size === former.length) return;
     this.known.set(change, [...filled]);
