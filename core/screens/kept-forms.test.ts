@@ -786,6 +786,26 @@ test('a begun sale stays on the device if the user goes on to another one, which
   expect(shown((await reopen(after, sale!.id)) as Screen).get_value('comment')).toBe('Begun');
 });
 
+test('what was typed into a sale that is gone is named at once, also if lines were added to it', async () => {
+  const sale = draft();
+  const store = new MemoryStore();
+  const before = await start(store);
+  const begun = await open_sale(before, sale);
+  set(begun, 'comment', 'Begun');
+  (await lines_of(begun)).addRecord({ values: { product: 1, quantity: 61 } });
+  await end(before);
+  server.world.db.remove('sale', sale.id);
+
+  const after = await start(store);
+  const view = (await after.ensureRouteDefinition(21)) as Json;
+  const search = { current_search: [['id', '=', sale.id]] } as Json;
+  const form = add_screen(after.main_screen_group as ScreenGroup, view, { search }) as Screen;
+  await until(() => form.data.load_failure === 'gone', 'the message that it is gone');
+  await quiet(server);
+  expect(form.processing).toBe(false);
+  expect(after.notifications.dialog_queue[0]!.message).toContain('Comment: Begun');
+});
+
 test('a sale with hundreds of new lines is still there if the app ends after a lost save', async () => {
   const store = new MemoryStore();
   const before = await start(store);

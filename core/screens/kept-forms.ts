@@ -286,7 +286,8 @@ export class KeptForms {
     if (shown) for (const list of lists) list.initialize(shown);
     const is_shown = () => is_kept(screen) && is_same_record(screen.active_record, shown);
     const reading = async () => {
-      await when(() => !is_shown() || lists.every(({ list_screen }) => list_screen));
+      // If the record is gone, its lists are never read.
+      await when(() => !shown || !is_shown() || lists.every(({ list_screen }) => list_screen));
       for (const { list_screen: list } of lists) if (list) await settled(list);
     };
     await at_most(longest_wait, reading());
