@@ -10,8 +10,9 @@ import { in_background } from '../session/requests/background';
 import { Field } from './field/field';
 import type { FieldDefinition, FieldId, FieldState } from './types';
 
-/** The latest press on a button of each screen, as `press_on` gives it. */
-const latest_presses = new WeakMap<Screen, string>();
+/** What the user reads in these records. */
+const texts_in = (records: readonly Record[]): string =>
+  JSON.stringify(records.map(record => [...seen_of(record)]));
 
 /** A button of a view. It has no value, and runs an action, a server method or a workflow. */
 export class Button extends Field {
@@ -83,10 +84,6 @@ export class Button extends Field {
   private get press(): string {
     return `${this.screen?.model} button ${this.id || this.name}`;
   }
-  /** The press with what the user reads in its records. */
-  private press_on(records: readonly Record[]): string {
-    return JSON.stringify([this.press, records.map(record => [record.id, ...seen_of(record)])]);
-  }
   is_running(record: Record): boolean {
     const { action, screen } = this;
     if (!screen) return false;
@@ -119,8 +116,8 @@ export class Button extends Field {
   private async execute_after_outcome(screen: Screen, records: readonly Record[]): Promise<void> {
     const offers = records.map(record => this.offer_of(record));
     const awaits = () => records.some(record => awaits_outcome(screen, record));
-    const former = latest_presses.get(screen);
-    if (this.is_pressed(screen, records)) {
+    const texts = this.is_pressed(screen, records) && texts_in(records);
+    if (texts) {
       await when(() => !this.is_pressed(screen, records));
       if (!awaits()) return;
     }
@@ -129,7 +126,7 @@ export class Button extends Field {
       ({ id }) => (!screen.acted_on.has(id) && screen.get_record_by_id(id)) || [],
     );
     // Unlike "+1", the former press has left no trace, such as "Invoice". The user has only pressed twice in a hurry.
-    if (former === this.press_on(latest)) return;
+    if (texts === texts_in(latest)) return;
     const is_meant = offers.every((offer, at) => latest[at] && this.offer_of(latest[at]) === offer);
     // Of several presses that waited, the first one runs now, and the others wait again.
     if (is_meant) await this.execute(latest);
@@ -147,7 +144,6 @@ export class Button extends Field {
       (this.is_pressed(screen, records) || records.some(record => awaits_outcome(screen, record)))
     )
       return in_background(this.execute_after_outcome(screen, records));
-    if (screen) latest_presses.set(screen, this.press_on(records));
     const run = async () => work(records);
     const running = screen ? one_run(screen, this.press, records, run) : run();
     // Don't wait for an action: its own screens and dialogs show its progress.

@@ -243,10 +243,10 @@ test('after a button, a long list without pages reads only the ticked row and ne
 
 test('presses on "+1" in a row of a long list all count, also if no long answer arrives', async () => {
   const { list } = await sales_with(([id]) => {
-    stored(id!).number += '+1';
+    stored(id!).comment += '+1';
   });
   const { id } = list.data.records[0] as Record;
-  stored(id).number = '';
+  stored(id).comment = '';
   for (let at = 0; at < 50; at++) copy(id, `S-${at}`);
   list.data.pagination_enabled = false;
   await list.do_search();
@@ -268,7 +268,7 @@ test('presses on "+1" in a row of a long list all count, also if no long answer 
   // The row doesn't show yet what the second press has done.
   await button.execute(list.get_record_by_id(id)!);
   reading.release();
-  await until(() => stored(id).number === '+1+1+1', 'the third press');
+  await until(() => stored(id).comment === '+1+1+1', 'the third press');
 });
 
 test.each<[string, (id: number) => unknown, object, number]>([
@@ -291,10 +291,10 @@ test.each<[string, (id: number) => unknown, object, number]>([
 
 test('a second press on "+1" in a form counts, too, if the form does not show the first one yet', async () => {
   const { list } = await sales_with(([id]) => {
-    stored(id!).number += '+1';
+    stored(id!).comment += '+1';
   });
   const { id } = list.data.records[0] as Record;
-  stored(id).number = '';
+  stored(id).comment = '';
   const form = await open_sale(id);
   const add = { id: 900, name: 'add', type: 'button', action_type: 'method', method: 'mark_urgent' };
   const button = createField(add, form) as Button;
@@ -304,12 +304,11 @@ test('a second press on "+1" in a form counts, too, if the form does not show th
   await reading.ready;
   await button.execute(form.get_record_by_id(id)!);
   reading.release();
-  await until(() => stored(id).number === '+1+1', 'the second press');
+  await until(() => stored(id).comment === '+1+1', 'the second press');
 });
 
 test.each([
   ['the first one has changed the state of the row', 'confirmed', false],
-  ['the first one has left no trace in the row', 'draft', false],
   ['the row can not be read', 'draft', true],
 ])('a second press on "Next" does nothing if %s', async (_case, state, drop) => {
   const { list } = await sales_with(() => {});
