@@ -119,8 +119,8 @@ journey('a product created offline can be chosen', async ({ page, server }) => {
   await pick(page, 'Product', 'Oat bran');
 
   await open_route(page, 'Products');
-  // The hidden form of the movement has this text, too.
-  await page.getByText('Oat bran').filter({ visible: true }).click();
+  // The hidden form of the movement has this text, too, and so has the message that it is not saved yet.
+  await page.getByText('Oat bran', { exact: true }).filter({ visible: true }).click();
   await network(page, true);
   await button(page, 'Discard').click();
   await expect.poll(() => field(page, 'Name').inputValue()).toBe('');

@@ -18,8 +18,9 @@ async function open(id: number): Promise<WorkflowEditorScreen> {
 async function quiet(editor: WorkflowEditorScreen) {
   for (const field of [editor.nodes_field!, editor.transitions_field!]) {
     const list = () => field.screen!;
-    // Unsaved rows are kept without a search.
-    await until(() => list()?.delete_action && (list().running_search || list().data._changed));
+    // Unsaved rows are kept without a search, also once they have been saved.
+    const has_rows = () => list().running_search || list().data._changed || list().data.records.length;
+    await until(() => list()?.delete_action && has_rows());
     await settled(list());
   }
 }
