@@ -57,7 +57,7 @@ function is_in_view(field: Field, depth = 0): boolean {
 export function must_be_filled_in(field: Field, record: Record): boolean {
   const { type, widget, layout_screen } = field;
   const can_edit = layout_screen?.group?.widgets_registry?.can_edit?.(type, widget) ?? true;
-  if (!shows_value(type) || !can_edit || !is_in_view(field)) return false;
+  if (!shows_value(type) || !can_edit || !is_in_view(field) || record.awaits(field.name)) return false;
   const list = !layout_screen?.single_record && layout_screen?.field_instance;
   if (list && is_one2many(list) && !list.can_fill_in(field.name)) return false;
   const { required, readonly, invisible } = get_state_attrs(field, record, 0, true);

@@ -9,6 +9,7 @@ import { note_unanswered, still_asked } from '../../records/record/on-change';
 import type { Record } from '../../records/record/record';
 import { name_record, shown_record } from '../../records/record/replacing';
 import { find_sent_rows } from '../../records/record/sent-lists';
+import { take_over_values } from '../../records/record/values';
 import { local_rows } from '../../records/record/waiting-rows';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
 import { is_loaded } from '../../records/same-record';
@@ -257,7 +258,7 @@ function write_edits_to_row(field: One2ManyField, form_record: Record, row: Reco
   );
   const changed = Object.fromEntries(happened.filter(([name]) => is_changed(name)));
   row.store(without(Object.fromEntries(happened), changed));
-  if (Object.keys(changed).length) row.set_values(changed);
+  if (Object.keys(changed).length) take_over_values(row, form_record, changed);
   take_over_edits(
     row,
     form_record,

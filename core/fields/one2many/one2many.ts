@@ -1,4 +1,4 @@
-import { _isComputingDerivation, action, computed, observableRef } from 'mobx';
+import { action, computed, observableRef } from 'mobx';
 import { environment } from '../../expr/environment';
 import { last_moment } from '../../records/record/edits';
 import type { OnChangeRequest } from '../../records/record/on-change';
@@ -203,14 +203,12 @@ export class One2ManyField extends Many2OneField {
     list.take_rows(this, rows, request);
   }
   override has_value(record?: Record): boolean {
-    if (record && !(this.initialized && this.is_bound_to(record))) {
-      const rows = record.get_value(this.name);
-      return Array.isArray(rows) && rows.length > 0;
-    }
-    const rows = this.getRecords();
-    // `validate` marks and reports missing values, which must not happen while a component draws.
-    if (_isComputingDerivation()) return rows.length > 0;
-    return rows.length > 0 && !rows.map(row => row.validate()).includes(false);
+    const is_shown = this.initialized && (!record || this.is_bound_to(record));
+    if (is_shown && this.getRecords().length) return true;
+    if (!record || (is_shown && !this.list_screen?.data.lacks_rows)) return false;
+    // The list is not read yet, but the record knows the ids of its rows.
+    const rows = record.get_value(this.name);
+    return Array.isArray(rows) && rows.length > 0;
   }
   override must_be_filled_in(record: Record): boolean {
     return this.allows_new_rows && super.must_be_filled_in(record);

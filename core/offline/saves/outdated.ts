@@ -65,7 +65,7 @@ async function effects_of(store: Database, id: string): Promise<ReadonlyMap<stri
       formula_dependencies: dependencies_of(field),
     }));
     const filled = connection.reactions
-      .to(model, [...written, ...lists])
+      .to(model, [...written, ...lists], stored.get(record))
       .filter(name => !written.includes(name));
     const outdated = [...filled, ...outdated_by(computed, [...written, ...filled, ...lists])];
     effects.set(record, { written, outdated });

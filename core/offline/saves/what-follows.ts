@@ -1,4 +1,5 @@
 import { made_once } from '../../expr/common/made-once';
+import { holds_number } from '../../expr/field-types';
 import type { FieldDefinition } from '../../fields/types';
 import type { RecordValues, StoredRow } from '../../records/types';
 import type { ViewId } from '../../screens/types';
@@ -236,16 +237,16 @@ export class WhatFollows {
     const answer = await patiently(send, is_wanted);
     if (answer instanceof Failure && may_succeed_later(answer)) return answer;
     if (!answer || answer instanceof Failure) return is_wanted() ? {} : undefined;
-    // Some people never fill in a form with a network. A value that was empty before may be a default of the server, and a
-    // typed text may come back in the server's own way.
-    const replaced = Object.entries(answer).filter(
-      ([name]) => !is_empty(asked[name]) && !is_text(sent[name]),
-    );
-    connection.reactions.note(model, changed_fields, Object.fromEntries(replaced), asked);
+    // Some people never fill in a form with a network. A typed text may come back in the server's own way.
+    const others_filled = Object.entries(answer).filter(([name]) => !is_text(sent[name]));
+    connection.reactions.note(model, changed_fields, Object.fromEntries(others_filled), asked);
     const is_last = await this.is_last(copy, save);
     const filled = changed_in(answer, asked);
+    // For numbers and ticks, 0 and false are values, such as the price of a free product. A link without a record has them,
+    // too.
+    const has_zero = (type: string) => holds_number(type) || type === 'boolean';
     const is_added = ({ name, type, readonly }: FieldDefinition) =>
-      filled.includes(name) &&
+      (filled.includes(name) || (is_new && has_zero(type))) &&
       !readonly &&
       !is_list({ type }) &&
       // A new record gets the server's defaults for what is empty. Another customer may have no address, and then that of

@@ -25,6 +25,8 @@ const watched_members = watched({
   _readonly: false,
   resources_count: {} as ResourceCounts,
   chat_unread: false,
+  /** The changed fields whose answer of the server is still to come. */
+  asked: [] as readonly string[],
   /** The defaults of this new record are on their way. */
   awaits_defaults: false,
   groupby_expanded: false,
@@ -37,6 +39,8 @@ export interface RecordWork extends Coming {
   readonly edits: EditLog;
   /** The server's values of the fields that the user has edited since. */
   before?: RecordValues;
+  /** What stood in the record before a change without a network has outdated it. */
+  emptied?: RecordValues;
   /** Edits that the server was asked about, but whose answer was lost. */
   unanswered?: PendingRequest['asked'];
   /** Set if the answer to the latest save got lost. Passed on to the record that replaces this one. */

@@ -1,4 +1,5 @@
 import { runInAction } from 'mobx';
+import { emptied } from '../../expr/dependencies';
 import type { Field } from '../../fields/field/field';
 import { is_same_value } from '../../session/requests/alike';
 import { is_object } from '../../session/requests/answers';
@@ -109,13 +110,22 @@ function kept_sent(at: Pick<Record, 'screen'>, row: Identity | undefined): KeptS
   return { ...sent, known: [...known].filter(saved_somewhere), values: plain_values(at, values) };
 }
 
+/** Changed values that the record awaited are `undefined`, so the stored JSON lacks them. */
+const with_awaited = (values: RecordValues, changed: readonly string[]): RecordValues => ({
+  ...emptied(changed.filter(name => !Object.hasOwn(values, name))),
+  ...values,
+});
+
 /** Rows that were new get another provisional id, because this run of the app may have given theirs to others. */
 function live(value: unknown): unknown {
   if (!Array.isArray(value)) return value;
   return value.map(row => {
     if (!is_object(row) || !Array.isArray(row[changed_in_row])) return row;
     const { [changed_in_row]: changed, ...values } = each_value(row, live);
-    const again: RecordValues = { ...values, id: saved_somewhere(row.id) ? Number(row.id) : next_row_id() };
+    const again: RecordValues = {
+      ...with_awaited(values, changed as string[]),
+      id: saved_somewhere(row.id) ? Number(row.id) : next_row_id(),
+    };
     note_waiting_row(again, '', changed as string[]);
     return again;
   });
@@ -126,10 +136,9 @@ export const live_row = (values: RecordValues, changed: readonly string[] = []):
 
 /** Makes the record what it was when it was kept. Ask again about the edits without an answer afterwards. */
 export function take_kept(record: Record, kept: KeptRecord) {
-  const { edits, unanswered, sent_at } = kept;
-  const changed = kept.changed.filter(name => Object.hasOwn(kept.values, name));
+  const { changed, edits, unanswered, sent_at } = kept;
   runInAction(() => {
-    record.store(each_value(kept.values, live));
+    record.store(each_value(with_awaited(kept.values, changed), live));
     for (const field of record.binary_fields)
       if (Object.hasOwn(kept.values, field.name)) record.set_binary_value(field as never);
     record.mark_changed(changed);

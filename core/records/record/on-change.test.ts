@@ -7,7 +7,7 @@ import { connection, server, until, with_server } from '../../screens/testing';
 import { quiet } from '../../testing';
 import type { RecordValues } from '../types';
 import type { Record } from './record';
-import { a_draft, active, messages, open_sale, stored, type } from './testing';
+import { a_draft, active, messages, new_sale, open_sale, stored, type } from './testing';
 
 with_server();
 
@@ -287,4 +287,42 @@ test.each([{ status: 204 }, { body: null }])('an on-change method may return not
   type(form, 'party', linked({ id: 3 }));
   expect(await active(form).answered()).toBe(true);
   expect([messages(), active(form).is_answer_due]).toEqual([[], false]);
+});
+
+const lose_answers = () => server.world.faults.add({ path: '/data/on_change', drop: 'before' });
+
+test('a new sale keeps its salesperson if the answer about its customer was lost and the customer has none', async () => {
+  const { db, faults } = server.world;
+  const customer = db.all('party').find(({ kind }) => kind === 'customer')!;
+  customer.salesperson = null;
+  // For other customers, the server has filled in another one.
+  connection.reactions.note('sale', ['party'], { salesperson: 2 }, { salesperson: 1 });
+  const form = await new_sale();
+  const salesperson = active(form).get_value('salesperson');
+  expect(salesperson).toBeTruthy();
+  lose_answers();
+  type(form, 'party', { id: customer.id, rec_name: customer.name });
+  await active(form).answered();
+  faults.clear();
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(db.all('sale').at(-1)).toMatchObject({ party: customer.id, salesperson });
+});
+
+test('a field that large sales need stays in sight while the answer about their total is lost', async () => {
+  const form = await open_sale(a_draft().id);
+  const lines = form.get_field_by_name('lines') as One2ManyField;
+  lines.initialize(active(form));
+  await until(() => lines.getRecords().length, 'the lines');
+  const comment = form.get_field_by_name('comment')!;
+  const total = { __class__: 'Eval', v: 'total', d: 0 };
+  comment.pyson_invisible_expr = JSON.stringify({ __class__: 'Less', s1: total, s2: 10 });
+  expect(comment.is_visible(active(form))).toBe(true);
+  lose_answers();
+  for (const quantity of [55, 56]) {
+    const [line] = lines.getRecords();
+    line!.get_field('quantity')!.choose(quantity, line!);
+    await line!.answered();
+    await active(form).answered();
+    expect(comment.is_visible(active(form))).toBe(true);
+  }
 });

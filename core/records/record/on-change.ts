@@ -1,6 +1,7 @@
 import { when } from 'mobx';
 import { at_most } from '../../expr/common/at-most';
 import { emptied, outdated_by } from '../../expr/dependencies';
+import { type_of } from '../../expr/field-types';
 import { missing_in } from '../../session/connection/recovery';
 import { Failure, is_lost, may_succeed_later, tell_failure } from '../../session/requests/failures';
 import { object_with, or_null } from '../../session/requests/reading';
@@ -12,11 +13,11 @@ import { saved_somewhere } from '../record-ids';
 import { is_loaded } from '../same-record';
 import type { RecordValues } from '../types';
 import { files_due } from './before-save';
-import { changes_since, last_moment } from './edits';
+import { changes_since, field_of, last_moment } from './edits';
 import { field_index, is_one2many } from './field-index';
 import type { Record } from './record';
 import { latest_record } from './replacing';
-import { edits_behind, note_unedited, unread_lists } from './values';
+import { differing_values, edits_behind, note_unedited, take_over_values, unread_lists } from './values';
 
 /** Null if nothing follows from the change. */
 const is_reaction = or_null(object_with<RecordValues>({}));
@@ -56,13 +57,16 @@ function ask(record: Record, asked: Asked, silent: boolean, knows = 0): Promise<
   const { work } = record;
   const open = work.on_change;
   const request: PendingRequest = {
-    asked: new Map([...(open?.asked ?? []), ...asked]),
+    // Include earlier edits that still need an answer. Many servers repeat the former price, which would then count as the
+    // answer about another product.
+    asked: new Map([...still_asked(record), ...asked]),
     silent: silent && (open?.silent ?? true),
     knows: Math.max(knows, open?.knows ?? 0),
     done: Promise.resolve(true),
   };
   work.on_change = request;
-  request.done = answer_to(record, request);
+  note_asked(record);
+  request.done = answer_to(record, request).finally(() => note_asked(record));
   return request.done;
 }
 
@@ -86,6 +90,16 @@ const lists_due = (record: Record): Promise<unknown>[] =>
     })
     .map(reading => at_most(longest_read, reading));
 
+/** Many servers repeat all that they were sent. A repeated value doesn't follow from the edit. */
+function without_repeated(record: Record, answer: RecordValues): RecordValues {
+  const differing = differing_values(record, answer);
+  // The related object can have more members than before, although the link is the same.
+  const owner_of = (name: string) => (Object.hasOwn(answer, field_of(name)) ? field_of(name) : name);
+  return Object.fromEntries(
+    Object.entries(answer).filter(([name]) => Object.hasOwn(differing, owner_of(name))),
+  );
+}
+
 const less = (asked: Asked, names: readonly string[]): Asked =>
   new Map([...asked].filter(([name]) => !names.includes(name)));
 
@@ -105,13 +119,13 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
       work.on_change = undefined;
       break;
     }
-    const values = record.get_all_values();
+    const values = { ...record.get_all_values(), ...former_values(record) };
     const body = { view_id: screen.id, values, changed_fields: [...asked.keys()] };
     const options = { silent: request.silent, if_lost: 'caller' } as const;
     const given = await write(screen, 'POST', '/data/on_change', body, is_reaction, options);
     if (work.on_change !== request) break;
     if (given instanceof Failure) return fail(record, request, given);
-    const answer = given ?? {};
+    const answer = without_repeated(record, given ?? {});
 
     const first = Math.min(...asked.values());
     const last = Math.max(...asked.values());
@@ -123,17 +137,21 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
       continue;
     }
     const names = [...asked.keys()];
-    // The question about a first edit also asks about the defaults of its record.
-    const typed = names.filter(name => work.edits.is_typed(name));
     // Servers may write typed values in their own way, such as a phone number. These don't follow from the edit.
     const filled = Object.entries(answer).filter(([name]) => !work.edits.is_typed(name));
-    const asked_about = typed.length ? typed : names;
-    screen.connection.reactions.note(screen.model, asked_about, Object.fromEntries(filled), values);
+    if (names.every(name => record.get_field(name)?.on_change_method))
+      screen.connection.reactions.note(screen.model, names, Object.fromEntries(filled), values);
     asked = less(request.asked, names);
     request.asked = asked;
     if (!asked.size) work.on_change = undefined;
     if (work.unanswered) work.unanswered = less(work.unanswered, names);
-    record.apply_server_on_change(work.edits.without_later(answer, last, request.knows), {
+    const awaited = Object.entries(answer).filter(([name]) => record.awaits(field_of(name)));
+    const taken = {
+      ...(asked.size ? {} : former_values(record)),
+      ...work.edits.without_later(answer, last, request.knows),
+      ...Object.fromEntries(awaited),
+    };
+    record.apply_server_on_change(taken, {
       sent: values,
       asked: names,
       edit: last,
@@ -148,11 +166,28 @@ function fail(record: Record, { asked, silent }: PendingRequest, failure: Failur
   // After the next sign-in, the server is asked again.
   const has_ended = failure.kind === 'ended';
   if (has_ended || may_succeed_later(failure)) leave_unanswered(record, asked);
+  else record.store(former_values(record));
   // Nobody expects an answer while offline, and the device can save without it.
   if (silent || has_ended || screen.connection.offline_mode) return true;
   if (is_lost(failure)) tell_failure(screen, work.takes_back ? 'unreachable' : 'repeat');
   return false;
 }
+
+/** The edited values that the server has yet to tell. */
+const awaited_names = (record: Record): string[] =>
+  Object.keys(record._changed).filter(name => record.awaits(name));
+
+/**
+ * The values that the record had before it awaited others. The server is asked with them. Those that its answer lacks stay, and
+ * the user has to fill them in if they are empty.
+ */
+const former_values = (record: Record): RecordValues =>
+  Object.fromEntries(awaited_names(record).map(name => [name, own(record.work.emptied ?? {}, name) ?? null]));
+
+/** True if a save would leave former values on the server, such as the price of the former product. */
+export const lacks_answer = (record: Record): boolean =>
+  (awaited_names(record).length > 0 && still_asked(record).size > 0) ||
+  Object.values(record.get_changed_childs_records()).flat().some(lacks_answer);
 
 /** Offline, empties the values that follow from these edits, and those computed from what scripts have changed since. */
 export function empty_outdated(record: Record, asked: Asked) {
@@ -160,10 +195,21 @@ export function empty_outdated(record: Record, asked: Asked) {
   const { offline_mode, reactions } = screen.connection;
   if (!offline_mode) return;
   const edits = [...asked.values()];
-  const changed = [...asked.keys(), ...changes_since(record, Math.min(...edits) - 1)];
-  const filled = reactions.to(screen.model, asked.keys()).filter(name => !work.edits.is_typed(name));
+  const names = [...asked.keys()];
+  const changed = [...names, ...changes_since(record, Math.min(...edits) - 1)];
+  // Values that the server has filled in here after an earlier choice, such as of another product. It may also have written a
+  // typed text in its own way.
+  const type = (name: string) => type_of(record.get_field(name)?.type ?? '');
+  const chosen = names.filter(name => !type(name).holds && !type(name).shows);
+  const filled_in = work.edits
+    .filled_by(Object.fromEntries(chosen.map(name => [name, true])))
+    .filter(name => type(name).holds !== 'text');
+  const follow = [...reactions.to(screen.model, names, record._values), ...filled_in];
+  const filled = follow.filter(name => !work.edits.is_typed(name));
   const outdated = [...filled, ...outdated_by(field_index(screen).by_name.values(), [...changed, ...filled])];
   if (!outdated.length) return;
+  const left = outdated.filter(name => !record.awaits(name)).map(name => [name, record.get_value(name)]);
+  work.emptied = { ...work.emptied, ...Object.fromEntries(left) };
   apply_answer(record, emptied(outdated), { asked: changed, edit: Math.max(...edits) });
 }
 
@@ -177,21 +223,29 @@ export function note_unanswered(record: Record, asked: Asked = new Map()) {
   const { screen, work } = record;
   if (!asked.size) return;
   work.unanswered = new Map([...(work.unanswered ?? []), ...asked]);
+  note_asked(record);
   const ask_now = () => is_loaded(record) && !is_session_over(screen) && ask_again(record);
   screen.connection.recovery.read_later(missing_in(screen, 'on_change', ask_now, record));
 }
 
+/** Edits whose answer was lost. Fields that were discarded or saved meanwhile need none. */
+function unanswered(record: Record): Asked {
+  const is_changed = ([name]: [string, number]) =>
+    own(record._changed, name) || record.get_field(name)?.type === 'one2many';
+  return new Map([...(record.work.unanswered ?? [])].filter(is_changed));
+}
+
 /** The edits that the server has not answered yet. */
-export const still_asked = ({ work }: Record): Asked =>
-  new Map([...(work.unanswered ?? []), ...(work.on_change?.asked ?? [])]);
+export const still_asked = (record: Record): Asked =>
+  new Map([...unanswered(record), ...(record.work.on_change?.asked ?? [])]);
+
+/** Tells components which values may be outdated. */
+const note_asked = (record: Record) => void (record.asked = [...still_asked(record).keys()]);
 
 /** If the answer is lost again, a save goes on with the values as they are shown. */
 export async function ask_again(record: Record) {
   const { screen, work } = record;
-  // Fields that were discarded or saved meanwhile need no answer.
-  const is_changed = ([name]: [string, number]) =>
-    own(record._changed, name) || record.get_field(name)?.type === 'one2many';
-  work.unanswered = new Map([...(work.unanswered ?? [])].filter(is_changed));
+  work.unanswered = unanswered(record);
   const asked = less(work.unanswered, [...(work.on_change?.asked.keys() ?? [])]);
   if (!asked.size) return;
   await ask(record, asked, true);
@@ -211,6 +265,7 @@ export function drop_requests(record: Record, until: number) {
   work.on_change = undefined;
   const asked = later(open?.asked);
   if (open && asked.size) void ask(record, asked, open.silent);
+  else note_asked(record);
 }
 
 export function adopt_edits(record: Record, former: Record, names: readonly string[]) {
@@ -238,7 +293,7 @@ function adopt_values(record: Record, former: Record, names: readonly string[]) 
     if (value instanceof BinaryValue) value.record = record;
     typed[name] = value;
   }
-  record.set_values(typed);
+  take_over_values(record, former, typed);
   record.work.edits.take_over(former.work.edits, names);
 }
 

@@ -1,4 +1,5 @@
 import { action } from 'mobx';
+import { outdated_by } from '../../expr/dependencies';
 import { script_run } from '../../expr/scripts/caller';
 import type { Domain } from '../../expr/types';
 import type { ResourceCounts } from '../../fields/attachments';
@@ -15,7 +16,7 @@ import type { ChangeCallback, ErrorMap, GroupingOptions, RecordContext, RecordVa
 import { answers_due, ended, note_coming } from './before-save';
 import { RecordData } from './data';
 import * as defaults from './defaults';
-import { field_index } from './field-index';
+import { field_index, is_one2many } from './field-index';
 import * as group_row from './group-row';
 import * as on_change from './on-change';
 import * as presentation from './presentation';
@@ -44,6 +45,22 @@ export class Record extends RecordData {
   override get_value(name: string): unknown {
     const successor = script_run() && successor_of(this);
     return successor ? successor.get_value(name) : super.get_value(name);
+  }
+  /**
+   * True while the server has yet to tell the value, such as the price of a product that was chosen without a network. Any
+   * answer replaces it, it is never sent, and the user doesn't have to fill it in. A value that was left empty is null.
+   */
+  awaits(name: string): boolean {
+    this.observed(name);
+    const field = this.get_field(name);
+    // While a screen shows the rows of a list, the record has no value for them.
+    return (
+      Object.hasOwn(this.stored, name) && this.stored[name] === undefined && !(field && is_one2many(field))
+    );
+  }
+  /** True while the server works out another value because of an edit. */
+  is_outdated(name: string): boolean {
+    return this.asked.length > 0 && outdated_by(this.screen.fields, this.asked).includes(name);
   }
   set_value(name: string, value: unknown) {
     this.set_values({ [name]: value });

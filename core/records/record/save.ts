@@ -26,6 +26,7 @@ import { field_index } from './field-index';
 import { note_created } from './lost-creation';
 import { is_free_to_create, type LostSave, note_sending } from './lost-save';
 import type { Identity } from './new-rows';
+import { lacks_answer } from './on-change';
 import { doubt_for_device, keeps_on_device } from './on-device';
 import type { Record } from './record';
 import { take_row } from './reload';
@@ -73,7 +74,7 @@ export const get_changed_values = (record: Record): RecordValues =>
   values_to_save(record, Object.keys(record._changed));
 
 function values_to_save(record: Record, names: string[]): RecordValues {
-  const values = record.get_values(names);
+  const values = record.get_values(names.filter(name => !record.awaits(name)));
   for (const { name } of field_index(record.screen).of_type('one2many')) {
     if (Object.hasOwn(values, name)) values[name] = rows_to_save(record.screen, values[name]);
   }
@@ -102,14 +103,8 @@ export function required_fields(record: Record): Field[] {
   // A record that is created offline gets the server's defaults when it is sent. Those from its parent it has already.
   const has_default = (field: Field) =>
     !saved_somewhere(record.id) && !!field.default_value && !record.parent_default_fields.includes(field);
-  // Nor does the user know what the server fills in because of other values, such as a price.
-  const given = Object.keys(record._values).filter(name => record._values[name]);
-  const filled = is_kept ? screen.connection.reactions.to(screen.model, given) : [];
-  const comes_later = (field: Field) =>
-    is_kept &&
-    (has_default(field) || (filled.includes(field.name) && !record.work.edits.is_typed(field.name)));
   return screen.fields.filter(
-    field => may_be_required(field) && !comes_later(field) && field.must_be_filled_in(record),
+    field => may_be_required(field) && !(is_kept && has_default(field)) && field.must_be_filled_in(record),
   );
 }
 
@@ -147,9 +142,10 @@ export function tell_missing({ connection, notifications }: Screen, labels: stri
 }
 
 export function validate_childs(record: Record): boolean {
-  // Check every row, so that all errors show at once.
+  // Check all changed rows, so that all errors show at once. The server has taken the others as they are.
   const results = Object.values(record.get_changed_childs_records())
     .flat()
+    .filter(child => !saved_somewhere(child.id) || is_record_dirty(child))
     .map(child => child.validate());
   return !results.includes(false);
 }
@@ -297,6 +293,12 @@ function settle_lost_rows(run: SaveRun, rows = lost_rows(run)): true | Promise<b
 
 const validate_values: SaveStep = ({ record }) => !is_session_over(record.screen) && record.validate();
 
+const require_answers: SaveStep = ({ record }) => {
+  if (keeps_on_device(record.screen) || !lacks_answer(record)) return true;
+  tell_failure(record.screen, 'unreachable');
+  return false;
+};
+
 const send: SaveStep = async run => {
   const { record, save_action, doubt } = run;
   const { screen, work } = record;
@@ -387,6 +389,7 @@ const steps_of_save: readonly SaveStep[] = [
   wait_for_values,
   settle_lost_rows,
   validate_values,
+  require_answers,
   send,
   note_end,
   take_saved,

@@ -1,3 +1,4 @@
+import { emptied } from '../../expr/dependencies';
 import { script_run } from '../../expr/scripts/caller';
 import type { BinaryField } from '../../fields/binary';
 import type { Field } from '../../fields/field/field';
@@ -41,6 +42,12 @@ export function set_values(record: Record, given: RecordValues, one2many: boolea
     for (const [name, value] of Object.entries(given)) lists.get(name)?.set_value(value, record);
   }
   record.set_changed(Object.keys(given), force);
+}
+
+/** Takes over values of another `Record` object of the same row. Those that `former` awaits are still awaited. */
+export function take_over_values(record: Record, former: Record, values: RecordValues) {
+  record.set_values(values);
+  record.store(emptied(Object.keys(values).filter(name => former.awaits(name))));
 }
 
 /** Remembers the server's values of edited fields. */
@@ -90,6 +97,7 @@ const plain = (value: unknown): unknown =>
 
 /** Null if the field refuses its value. */
 function plain_value(record: Record, name: string): unknown {
+  if (record.awaits(name)) return undefined;
   const field = field_index(record.screen).by_name.get(name);
   return field && !field.validate(record) ? null : plain(record.get_value(name));
 }
@@ -237,7 +245,7 @@ export function differing_values(record: Record, given: RecordValues): RecordVal
 export function edits_behind(record: Record, given: RecordValues, sent?: RecordValues): number[] {
   const lists = proposed_rows(record, given, sent);
   const names = Object.keys(differing_values(record, given)).filter(
-    name => !lists.some(([field]) => field.name === name),
+    name => !record.awaits(name) && !lists.some(([field]) => field.name === name),
   );
   const of_rows = lists.flatMap(([field, rows]) =>
     rows.flatMap(values => {

@@ -84,6 +84,7 @@ export function rows_to_save(screen: Screen, value: unknown): unknown {
     if (!noted) return row;
     const id = id_of_row(screen, row.id);
     const names = saved_somewhere(id) ? noted.changed : Object.keys(row);
-    return { ...Object.fromEntries(names.map(name => [name, value_to_save(row[name])])), id };
+    const told = names.filter(name => row[name] !== undefined);
+    return { ...Object.fromEntries(told.map(name => [name, value_to_save(row[name])])), id };
   });
 }

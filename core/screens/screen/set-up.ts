@@ -219,7 +219,9 @@ export async function initialize(
   };
   const wanted = runInAction(() => choose_first_search(screen, state));
   if (screen.initialize_data && wanted) {
-    const searching = screen.do_search(state).catch(async error => {
+    // An embedded list shows by itself that it could not be read. The app may have read it although its page is closed.
+    const unasked = !!screen.field_instance;
+    const searching = screen.do_search(state, false, { unasked }).catch(async error => {
       await return_edits(screen);
       throw error;
     });

@@ -1,3 +1,4 @@
+import { is_set } from '../../expr/common/is-set';
 import type { RecordValues } from '../../records/types';
 import { is_same_value } from './alike';
 
@@ -5,8 +6,15 @@ import { is_same_value } from './alike';
 export const changed_in = (answer: RecordValues, sent: RecordValues): string[] =>
   Object.keys(answer).filter(name => !name.endsWith('.') && !is_same_value(sent[name], answer[name], 0));
 
-/** For each model and field: what the server fills in when this field is changed. */
-export type KnownReactions = readonly (readonly [change: string, filled: readonly string[]])[];
+/** What the server fills in when a field is changed, by the keys of `key_of`. */
+export type KnownReactions = readonly (readonly [key: string, filled: readonly string[]])[];
+
+/**
+ * The server may fill in a quantity where there is none, but leave another one as it is. So the device remembers apart from
+ * this which values the server replaces.
+ */
+const key_of = (model: string, field: string, replaces: boolean) =>
+  `${model} ${field}${replaces ? ' replaces' : ''}`;
 
 /**
  * Only the server knows which values follow from others, such as the price from the product. This remembers what it has
@@ -27,20 +35,26 @@ export class Reactions {
     const [field] = asked;
     // After several changes at once, nothing tells to which of them the server has reacted.
     if (!field || asked.length > 1) return;
-    const change = `${model} ${field}`;
-    const former = this.known.get(change) ?? [];
-    // After a change of a list, the server may also give defaults to what is empty. They don't follow from the list.
-    const is_default = (name: string) => Array.isArray(sent[field]) && !sent[name];
     const is_filled = (name: string) =>
-      name !== field && !Array.isArray(answer[name]) && !Array.isArray(sent[name]) && !is_default(name);
-    const filled = new Set([...former, ...changed_in(answer, sent).filter(is_filled)]);
-    if (filled.size === former.length) return;
-    this.known.set(change, [...filled]);
-    this.keep?.([...this.known]);
+      name !== field && !Array.isArray(answer[name]) && !Array.isArray(sent[name]);
+    const filled = changed_in(answer, sent).filter(is_filled);
+    const size = this.size;
+    for (const replaces of [true, false]) {
+      const key = key_of(model, field, replaces);
+      const names = filled.filter(name => is_set(sent[name]) === replaces);
+      if (names.length) this.known.set(key, [...new Set([...(this.known.get(key) ?? []), ...names])]);
+    }
+    if (this.size > size) this.keep?.([...this.known]);
+  }
+  private get size(): number {
+    return [...this.known.values()].flat().length;
   }
 
-  /** What the server fills in after a change of these fields. */
-  to(model: string, fields: Iterable<string>): string[] {
-    return [...new Set([...fields].flatMap(field => this.known.get(`${model} ${field}`) ?? []))];
+  /** What the server fills in after a change of these fields. `values` are those of the record, if they are known. */
+  to(model: string, fields: readonly string[], values?: RecordValues): string[] {
+    const known = (replaces: boolean) =>
+      fields.flatMap(field => this.known.get(key_of(model, field, replaces)) ?? []);
+    const is_empty = (name: string) => !!values && !is_set(values[name]);
+    return [...new Set([...known(true), ...known(false).filter(is_empty)])];
   }
 }
