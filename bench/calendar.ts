@@ -20,7 +20,7 @@ async function turn([label, marked_day, has_events]: readonly [string, number, b
   const frame = () => new Promise<number>(requestAnimationFrame);
   const heading = () => document.querySelector('[aria-live="polite"]')!.textContent;
   const has_dots = () => {
-    const day = document.querySelector(`[role="gridcell"][aria-label*=" ${marked_day} de "]`)!;
+    const day = document.querySelector(`[role="gridcell"][aria-label*=" ${marked_day}, "]`)!;
     return [...day.querySelectorAll<HTMLElement>('div')].some(({ offsetWidth }) => offsetWidth === 5);
   };
   const buttons = [...document.querySelectorAll<HTMLElement>(`[aria-label="${label}"]`)];
@@ -65,7 +65,7 @@ async function open_calendar(page: Page, url: string) {
   const slow = await page.context().newCDPSession(page);
   await slow.send('Emulation.setCPUThrottlingRate', { rate: 4 });
   await open_route(page, 'Calendar', 'Work');
-  await page.getByRole('heading', { name: / de / }).waitFor();
+  await page.getByRole('heading', { name: /, \d{4}$/ }).waitFor();
   // The start page also lists events, and stays in the page, hidden.
   await page.getByText('Event 0-').filter({ visible: true }).first().waitFor();
 }
