@@ -21,14 +21,9 @@ interface NoteOptions {
   related_field?: FieldId | false;
 }
 
-/** Converts a download to a URL. Returns false after a failure, and for JSON, which means that there is no file. */
-export async function read_content(answer: unknown): Promise<string | false> {
-  if (!is_download(answer)) return false;
-  const content = answer.data;
-  const type = answer.mimetype || content.type || '';
-  if (type.startsWith('application/json')) return false;
-  return readFile(content);
-}
+/** Converts a download to a URL. Returns false after a failure. */
+export const read_content = async (answer: unknown): Promise<string | false> =>
+  is_download(answer) && readFile(answer.data);
 
 /**
  * Reads a file's content and saves it on the device. Tells the user if there is none. A file that arrives after its user

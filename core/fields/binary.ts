@@ -11,6 +11,7 @@ import type { Screen } from '../screens/screen/screen';
 import type { Missing } from '../session/connection/recovery';
 import { translated } from '../session/language/translated';
 import { is_object } from '../session/requests/answers';
+import { Failure } from '../session/requests/failures';
 import { ask, is_download, is_id } from '../session/requests/reading';
 import { read_content, save_content } from './attachments';
 import { Field } from './field/field';
@@ -99,9 +100,10 @@ export class BinaryField extends Field {
   async get_binary_value(record: Record, again?: Missing): Promise<string | false | null | undefined> {
     const args = { field: this.id, id: record.id };
     const { connection } = this.screen!;
-    return read_content(
-      await ask(connection, '/field/binary_value', args, is_download, { blob: true, again }),
-    );
+    const answer = await ask(connection, '/field/binary_value', args, is_download, { blob: true, again });
+    // For this request, servers say by JSON that there is no file.
+    if (!(answer instanceof Failure) && answer.data.type.startsWith('application/json')) return false;
+    return read_content(answer);
   }
   get_data(record: Record, again?: Missing): Promise<FileData> {
     return this.get_value(record).get_data(again);

@@ -136,6 +136,15 @@ test('a failed download saves no file and tells the user', async () => {
   expect(texts).not.toContain('Descarga Completa');
 });
 
+test('downloads an attached JSON file, but takes JSON for a missing file where servers say so by it', async () => {
+  const invoice = { number: 7 };
+  server.world.faults.add({ path: '/attachment/*', body: invoice });
+  server.world.faults.add({ path: '/field/binary_value', body: invoice });
+  await form.attachment_handler.download_attachment(1, 'invoice.json');
+  expect(downloads).toEqual([[data_url(JSON.stringify(invoice), 'application/json'), 'invoice.json']]);
+  expect(await (form.get_field_by_name('file') as BinaryField).get_binary_value(record)).toBe(false);
+});
+
 test('refuses files of a type or size that the server does not allow', () => {
   const user_context = { allowed_file_types: ['image/png'], max_file_size: 5, max_file_size_mb: 2 };
   const { screen, record: row, field, snacks } = sketch([{ name: 'it', type: 'binary' }], { it: 'old.png' });

@@ -268,6 +268,15 @@ test.each([
   },
 );
 
+test.each([
+  ['{"invoice":7}', true],
+  ['{"error":"The invoice was deleted"}', false],
+  ['null', false],
+])('JSON without a file name counts as a file unless it explains a failure: %s', async (body, is_file) => {
+  next = { body };
+  expect(!!(await connection.dispatch('GET', '/x', {}, false, false, true))).toBe(is_file);
+});
+
 test.each(['POST', 'DELETE'] as const)('a %s without an answer in time counts as lost', async method => {
   next = { hang: true };
   expect(await connection.dispatch(method, '/x', {}, false, false, false, false, { timeout: 50 })).toEqual({

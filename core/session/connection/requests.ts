@@ -231,14 +231,17 @@ export async function handleNativeBlobResponse(answer: Response): Promise<Downlo
 const type_of = ({ headers }: Response): string => headers.get('Content-Type')?.toLowerCase() ?? '';
 
 /**
- * Whether the answer is the requested file. JSON without a file name explains why there is no file. HTML without a
- * file name may be a network's sign-in page, so it is accepted only over HTTPS and without a redirect.
+ * Whether the answer is the requested file. Servers may leave out the file name. Then JSON is a file, too, such as an
+ * invoice, unless it is empty or says why there is no file. HTML may be a network's sign-in page, so it is accepted only
+ * over HTTPS and without a redirect.
  */
-function is_file(answer: Response, address: string): boolean {
+async function is_file(answer: Response, address: string): Promise<boolean> {
   if (!answer.ok || answer.headers.get('x-filename')) return answer.ok;
   const type = type_of(answer);
   if (type.startsWith('text/html')) return (answer.url || address).startsWith('https:') && !answer.redirected;
-  return !type.startsWith('application/json');
+  if (!type.startsWith('application/json')) return true;
+  const content = await json_body(answer.clone());
+  return !!content && !refusal_of(content);
 }
 
 interface GetOptions {
@@ -345,7 +348,7 @@ export function fetch_get(
         refusal: error || generic_failure,
       };
     }
-    if (blob && !is_file(answer, address)) {
+    if (blob && !(await is_file(answer, address))) {
       const refusal = ok ? error_text(await read_refusal(answer)) : '';
       return { ok: false, status, result: false, refusal };
     }
