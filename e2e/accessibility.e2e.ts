@@ -57,26 +57,30 @@ journey('the page declares the user’s language, also for the button "Back"', a
 journey.for([
   ['upright', phone],
   ['in landscape', { width: 740, height: 360 }],
-] as const)('when a question opens %s, errors make way for it', async ([, viewport], { open, server }) => {
-  const page = await open({ viewport });
-  await sign_in(page, server.url);
-  await open_sale(page, 'S-0002');
-  await field(page, 'Comment').fill('Half typed');
-  const notice = page.getByRole('alert').filter({ hasText: 'bank' });
-  for (const bank of ['first', 'second', 'third']) {
-    const error = `The ${bank} bank doesn't answer, so the credit of this customer is still unknown`;
-    server.world.faults.add({ path: '/data/save', error, times: 1 });
-    await button(page, 'Save').click();
-    await notice.filter({ hasText: bank }).waitFor();
-    // Errors that follow each other quickly share one notice, so this waits a moment.
-    await page.waitForTimeout(350);
-  }
-  await button(page, 'Back to the list').click();
-  const question = page.getByRole('dialog').getByText(/unsaved changes/);
-  // The time limit matters: without it, this would wait until the notices disappear.
-  await question.click({ trial: true, timeout: 5000 });
-  expect(await notice.count()).toBeLessThanOrEqual(1);
-});
+] as const)(
+  'errors leave a question free that opens %s, and can still be read',
+  async ([, viewport], { open, server }) => {
+    const page = await open({ viewport });
+    await sign_in(page, server.url);
+    await open_sale(page, 'S-0002');
+    await field(page, 'Comment').fill('Half typed');
+    const notice = page.getByRole('alert').filter({ hasText: 'bank' });
+    for (const bank of ['first', 'second', 'third']) {
+      const error = `The ${bank} bank doesn't answer, so the credit is still unknown. `.repeat(4);
+      server.world.faults.add({ path: '/data/save', error, times: 1 });
+      await button(page, 'Save').click();
+      await notice.filter({ hasText: bank }).waitFor();
+      // Errors that follow each other quickly share one notice, so this waits a moment.
+      await page.waitForTimeout(350);
+    }
+    await button(page, 'Back to the list').click();
+    const question = page.getByRole('dialog').getByText(/unsaved changes/);
+    // The time limit matters: without it, this would wait until the notices disappear.
+    await question.click({ trial: true, timeout: 5000 });
+    await notice.last().click();
+    expect(await notice.count()).toBe(3);
+  },
+);
 
 journey('a word of 300 letters is broken, and pushes nothing out of its row', async ({ page, server }) => {
   const word = 'Donaudampfschiff'.repeat(19);

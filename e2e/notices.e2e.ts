@@ -1,4 +1,15 @@
-import { button, connect, enter, expect, field, journey, open_route, open_sale, sign_in } from './harness.ts';
+import {
+  button,
+  connect,
+  enter,
+  expect,
+  field,
+  journey,
+  open_route,
+  open_sale,
+  sign_in,
+  still_box,
+} from './harness.ts';
 
 journey('an error notice can be seen and dismissed above an open question', async ({ page, server }) => {
   await sign_in(page, server.url);
@@ -26,6 +37,56 @@ journey('an error notice can be seen and dismissed above an open question', asyn
   await question.getByRole('button', { name: '< Back' }).click();
   await expect.poll(() => question.count()).toBe(0);
   expect(server.world.db.all('sale').some(({ number }) => number === 'S-0001')).toBe(true);
+});
+
+journey('refused sales can be read, and do not cover the one to be approved', async ({ page, server }) => {
+  const { db, workflows } = server.world;
+  const [approved, ...refused] = ['S-0001', 'S-0002', 'S-0005', 'S-0008', 'S-0009'];
+  for (const { number, party } of db.all('sale'))
+    if (refused.includes(number)) db.get('party', party)!.credit_limit = 1;
+    else if (number === approved) db.get('party', party)!.credit_limit = 1e9;
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  for (const number of [approved, ...refused])
+    await page.getByRole('checkbox', { name: new RegExp(`^Select ${number}`) }).click();
+  await button(page, 'Check credit').click();
+  await page.getByText(/steps are running in the background/).waitFor();
+  workflows.settle();
+
+  const form = page.getByRole('dialog').filter({ has: page.getByLabel('Reason', { exact: true }) });
+  // Playwright waits until nothing covers what it would press.
+  const see_sale = () => form.getByText(/^S-0001/).click({ trial: true, timeout: 5000 });
+  const refusals = page.getByRole('alert', { name: /S-0002: Credit check failed.* S-0009: Credit check/ });
+  await refusals.waitFor();
+  await see_sale();
+  // Another message takes no more room.
+  await form.getByRole('button', { name: 'Approve', exact: true }).click();
+  const missing = page.getByRole('alert', { name: /complete the required fields/ });
+  await missing.waitFor();
+  await see_sale();
+
+  // The first press shows all messages, and the next one closes what it hits.
+  await missing.click();
+  const { height } = await still_box(refusals);
+  expect(height).toBeGreaterThan(150);
+  await refusals.click();
+  await expect.poll(() => refusals.count()).toBe(0);
+  await missing.click();
+  await expect.poll(() => missing.count()).toBe(0);
+});
+
+journey('a refusal can be read while the menu is open, and covers no entry', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_sale(page, 'S-0002');
+  const work = server.world.faults.hold({ path: '/actions/*', error: 'No stock for this sale' });
+  await button(page, 'Mark as urgent').click();
+  await work.ready;
+  await button(page, 'Open menu').click();
+  const first_entry = page.getByRole('navigation').getByRole('button', { name: 'Today' });
+  await first_entry.waitFor();
+  work.release();
+  const { y, height } = await still_box(page.getByRole('alert', { name: /No stock for this sale/ }));
+  expect(y + height).toBeLessThan((await still_box(first_entry)).y);
 });
 
 journey('"Saved" covers neither the record nor what the user presses next', async ({ page, server }) => {

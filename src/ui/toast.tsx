@@ -1,10 +1,19 @@
 import { observable, runInAction } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { AccessibilityInfo, Animated, Platform, StyleSheet, Text, View } from 'react-native';
+import {
+  AccessibilityInfo,
+  Animated,
+  Platform,
+  StyleSheet,
+  Text,
+  useWindowDimensions,
+  View,
+} from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Icon, type IconProps } from './icon';
 import { Pressable } from './pressable';
+import { ScrollView } from './scroll-view';
 import { elevation, fills_row, radii, spacing, typography, useTokens } from './tokens';
 
 export type ToastType = 'success' | 'info' | 'error';
@@ -35,6 +44,8 @@ const durations: { [name in ToastType]: number } = { success: 3000, info: 4500, 
 const most_shown = 3;
 /** In ms: errors closer together than this become one toast. */
 const together = 300;
+/** In ms for each letter. Callers give the time for their own text, but errors that become one toast are read together. */
+const reading = 60;
 /** In ms: a younger toast may not have been read yet, so it stays when old ones are removed. */
 const settled = 1500;
 
@@ -83,7 +94,7 @@ export function show_toast({ type, text, duration = durations[type], action }: T
       const others = last.text.split('\n').filter(line => !words.includes(split_sign(line).words));
       if (others.length) {
         toast.text = [...others, words].join('\n');
-        toast.duration = last.duration! + duration;
+        toast.duration = Math.max(last.duration!, duration, reading * toast.text.length);
         toast.holds = last.holds;
       }
     }
@@ -138,11 +149,6 @@ function remove_old(which: (toast: Toast) => boolean) {
 /** Called when the user goes to another page. Removes old toasts, except those for work that is still running. */
 export const leave_toasts_behind = () => remove_old(({ duration }) => duration !== Number.POSITIVE_INFINITY);
 
-/** Called when a confirmation dialog opens. Keeps only the newest toast, as more of them would cover the question. */
-export function make_room_for_question() {
-  remove(toasts.filter(({ duration }) => duration !== Number.POSITIVE_INFINITY).slice(0, -1));
-}
-
 /** Callers begin the text with an emoji. The toast shows an icon in its place, which looks the same on every device. */
 const signs: { [name: string]: IconProps['name'] } = {
   '✅': 'check-circle',
@@ -157,36 +163,70 @@ function split_sign(text: string): { icon?: IconProps['name']; words: string } {
   return icon ? { icon, words: text.slice(at + 1) } : { words: text };
 }
 
-const ToastCard = observer(({ toast }: { toast: Toast }) => {
+interface ToastCardProps {
+  toast: Toast;
+  /** In points: the height for the words. */
+  room?: number;
+  /** Set while only one of several cards is shown. */
+  is_stacked?: boolean;
+  /** Set for a card that is not shown. It stays mounted, so that screen readers don't say it again later. */
+  is_behind?: boolean;
+  /** Shows all cards and words. While some are hidden, a press calls this instead of closing the toast. */
+  expand?: () => void;
+}
+
+const ToastCard = observer(({ toast, room, is_stacked, is_behind, expand }: ToastCardProps) => {
   const { colors } = useTokens();
   const appear = useState(() => new Animated.Value(0))[0];
   useEffect(() => {
     Animated.timing(appear, { toValue: 1, duration: 180, useNativeDriver: false }).start();
   }, [appear]);
+  const [height, set_height] = useState(0);
   const { bg, fg, border } = colors.state[toast.type];
   const { icon, words } = split_sign(toast.text);
   const translateY = appear.interpolate({ inputRange: [0, 1], outputRange: [-12, 0] });
   const is_success = toast.type === 'success';
+  const hides = !!expand && (is_stacked || height > room! + 1);
+  const text = (
+    <Text style={[typography.body, is_success && styles.brief_words, { color: fg }]}>{words}</Text>
+  );
   return (
     <Animated.View
-      style={[styles.place, is_success && styles.brief, { opacity: appear, transform: [{ translateY }] }]}
+      style={[
+        styles.place,
+        is_success && styles.brief,
+        is_behind && styles.behind,
+        { opacity: appear, transform: [{ translateY }] },
+      ]}
     >
       <Pressable
         role={toast.type === 'error' ? 'alert' : ('status' as 'alert')}
         aria-live={toast.type === 'error' ? 'assertive' : 'polite'}
         aria-label={toast.text}
-        repeats="close notice"
+        repeats={hides ? undefined : 'close notice'}
         onPress={() => {
+          if (hides) return expand();
           remove([toast]);
           toast.action?.run();
         }}
         style={[styles.card, { backgroundColor: bg, borderColor: border }]}
       >
         {icon ? <Icon name={icon} size={22} color={fg} /> : null}
-        <Text style={[typography.body, is_success ? styles.brief_words : styles.words, { color: fg }]}>
-          {words}
-        </Text>
-        {toast.action ? (
+        {is_success ? (
+          text
+        ) : (
+          <ScrollView
+            scrollEnabled={!hides}
+            keyboardShouldPersistTaps="always"
+            onContentSizeChange={(_width, height) => set_height(height)}
+            style={[fills_row, { maxHeight: room }]}
+          >
+            {text}
+          </ScrollView>
+        )}
+        {hides ? (
+          <Icon name="expand-more" size={24} color={fg} />
+        ) : toast.action ? (
           <Text style={[typography.titleSmall, { color: fg }]}>{toast.action.label}</Text>
         ) : null}
       </Pressable>
@@ -194,8 +234,44 @@ const ToastCard = observer(({ toast }: { toast: Toast }) => {
   );
 });
 
+interface NoticesProps {
+  toasts: readonly Toast[];
+  /** In points of the window: the upper edge of the first card. */
+  top: number;
+  /** Shows two lines of one toast, because more would cover a dialog or the menu. */
+  is_brief: boolean;
+}
+
+/** All toasts but successes. They cover only a part of the screen until the user presses them to read the rest. */
+const Notices = observer(({ toasts, top, is_brief }: NoticesProps) => {
+  const { height, fontScale } = useWindowDimensions();
+  const [is_expanded, set_expanded] = useState(false);
+  const is_stacked = is_brief && !is_expanded && toasts.length > 1;
+  const front = toasts.findLast(({ type }) => type === 'error') ?? toasts.at(-1);
+  const line = typography.body.lineHeight * fontScale;
+  const share = (is_expanded ? height - top - below_bars : height / 3) / toasts.length;
+  const room = line * (is_brief && !is_expanded ? 2 : Math.max(2, Math.floor(share / line)));
+  const expand = () => {
+    set_expanded(true);
+    // The user begins to read only now. Toasts without an end disappear with the work that they report.
+    for (const toast of toasts) if (toast.duration !== Number.POSITIVE_INFINITY) hold(toast, toast.duration!);
+  };
+  return toasts.map(toast => (
+    <ToastCard
+      key={toast.id}
+      toast={toast}
+      room={room}
+      is_stacked={is_stacked}
+      is_behind={is_stacked && toast !== front}
+      expand={is_expanded ? undefined : expand}
+    />
+  ));
+});
+
 /** Height of a header with the bar of a list or form below it. */
 const below_bars = 120;
+/** Height of a toast with two lines. */
+const least_room = 62;
 
 /** Lower edges of the views that toasts must not cover, in points of the window. */
 const without_toasts = observable.map<object, number>([], { deep: false });
@@ -232,6 +308,7 @@ export function useNoToastsOver(active: boolean) {
 export const ToastLayer = observer(({ room, of_screen = false }: { room?: number; of_screen?: boolean }) => {
   const [me] = useState<Layer>(() => ({ of_screen }));
   const insets = useSafeAreaInsets();
+  const { height } = useWindowDimensions();
   useEffect(() => {
     runInAction(() => layers.push(me));
     return () => {
@@ -241,16 +318,20 @@ export const ToastLayer = observer(({ room, of_screen = false }: { room?: number
     };
   }, [me]);
   if (layers.at(-1) !== me || !toasts.length) return null;
-  const below = room === undefined ? [...without_toasts.values()] : [];
-  const top = room ? insets.top : Math.max(insets.top + below_bars, ...below);
-  const cards = (are_successes: boolean) =>
-    toasts
-      .filter(({ type }) => (type === 'success') === are_successes)
-      .map(toast => <ToastCard key={toast.id} toast={toast} />);
+  const free = Math.max(insets.top + below_bars, ...(room === undefined ? without_toasts.values() : []));
+  // The open menu leaves no room below it, so toasts cover its logo.
+  const is_full = free + least_room > height;
+  const top = room || is_full ? insets.top : free;
+  const successes = toasts.filter(({ type }) => type === 'success');
+  const others = toasts.filter(({ type }) => type !== 'success');
   return (
     <View style={[styles.layer, { top: insets.top + spacing.xs }]}>
-      <View style={[styles.successes, { minHeight: top - insets.top }]}>{cards(true)}</View>
-      {cards(false)}
+      <View style={[styles.successes, { minHeight: top - insets.top }]}>
+        {successes.map(toast => (
+          <ToastCard key={toast.id} toast={toast} />
+        ))}
+      </View>
+      {others.length ? <Notices toasts={others} top={top} is_brief={room !== undefined || is_full} /> : null}
     </View>
   );
 });
@@ -269,7 +350,7 @@ const styles = StyleSheet.create({
   successes: { maxWidth: '100%', pointerEvents: 'none' },
   place: { width: '100%', maxWidth: 480, marginBottom: spacing.sm },
   brief: { width: 'auto' },
-  words: fills_row,
+  behind: { height: 0, marginBottom: 0, overflow: 'hidden' },
   brief_words: { flexShrink: 1 },
   card: {
     flexDirection: 'row',

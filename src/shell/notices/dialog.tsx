@@ -1,12 +1,11 @@
 import { observer } from 'mobx-react-lite';
-import { useEffect, useMemo } from 'react';
+import { useMemo } from 'react';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import type { DialogProps } from '../../../core';
 import { HtmlFrame } from '../../host/html-frame';
 import {
   Button,
   elevation,
-  make_room_for_question,
   Overlay,
   palette,
   radii,
@@ -25,7 +24,6 @@ export const ConfirmationDialogNative = observer(
   ({ dialog, theme }: DialogProps & { theme?: { values: ThemeValues } }) => {
     const { height, width } = useWindowDimensions();
     const { html, message } = dialog;
-    useEffect(make_room_for_question, [dialog]);
     const paragraphs = useMemo(
       () => (html ? read_plain_html(message) : [[{ text: message, bold: false }]]),
       [html, message],
