@@ -182,8 +182,9 @@ export function put_back(
 ): Missed[] {
   const record = is_new(copy) ? put_new(screen, copy, former, lists) : former;
   const sent = new Map<Record, Sent>();
+  const typed = typed_names(copy).filter(name => !record.work.edits.is_typed(name));
   const missed = [
-    ...(is_new(copy) ? [] : put_values(record, copy.id ? copy : typed_in(copy, record))),
+    ...(is_new(copy) ? [] : put_values(record, copy.id ? copy : typed_alone(copy, typed))),
     ...lists.flatMap(list => put_rows(list, copy, sent)),
   ];
   const rows_saved = note_sent_before(sent);
@@ -222,15 +223,14 @@ function put_new(screen: Screen, copy: FormCopy, blank: Record, lists: readonly 
   return record;
 }
 
-/** A step comes with new values each time, such as the amount to approve. */
-function typed_in(copy: FormCopy, { work }: Record): FormCopy {
-  const typed = typed_names(copy).filter(name => !work.edits.is_typed(name));
+/** A step comes with new values each time, such as the amount to approve. So it gets back only what was typed. */
+function typed_alone(kept: KeptRecord, typed = typed_names(kept)): KeptRecord {
   const is_typed = (name: string) => typed.includes(field_of(name));
   return {
-    ...copy,
-    values: Object.fromEntries(Object.entries(copy.values).filter(([name]) => is_typed(name))),
-    changed: copy.changed.filter(is_typed),
-    edits: copy.edits.filter(([name]) => is_typed(name)),
+    ...kept,
+    values: Object.fromEntries(Object.entries(kept.values).filter(([name]) => is_typed(name))),
+    changed: kept.changed.filter(is_typed),
+    edits: kept.edits.filter(([name]) => is_typed(name)),
   };
 }
 
@@ -253,11 +253,18 @@ function put_values(record: Record, given: KeptRecord): Missed[] {
 function put_rows(field: One2ManyField, copy: FormCopy, sent: Map<Record, Sent>): Missed[] {
   const { rows, row_fields } = copy.lists[field.name]!;
   take_row_fields(field, row_fields);
-  // The rows of a new record or a step take the place of those that come with it.
-  if (!copy.id) field.clearRecords();
+  // The new rows of a new record or a step take the place of those that come with it. Stored rows stay, because the copy has
+  // only the changed ones.
+  if (!copy.id)
+    field.list_screen!.data.removeRecords(field.getRecords().filter(({ id }) => !saved_somewhere(id)));
   return rows.flatMap((kept): Missed[] => {
     const row = kept.id && field.getRecords().find(({ id }) => id === kept.id);
     const with_name = (texts: string[]) => texts.map(text => [kept.name, text].filter(Boolean).join(', '));
+    // These rows may have come with the step. Then nothing tells whether a colleague has changed them.
+    if (row && copy.step) {
+      take_kept(row, typed_alone(kept));
+      return [];
+    }
     if (row) return put_values(row, kept).map(each => ({ ...each, texts: with_name(each.texts) }));
     // A colleague has deleted the row.
     if (kept.id) return [{ texts: with_name(as_texts(field.list_screen!, kept)) }];

@@ -1524,6 +1524,38 @@ test.each([
   expect([shown(form).get_value('reason'), quantities(lines)]).toEqual(['Typed', [1, 7]]);
 });
 
+test('the stored rows of a workflow step stay while the user looks at another sale', async () => {
+  const [sale, other] = server.world.db.all('sale').filter(({ company }) => company === 1) as [Row, Row];
+  const items = server.world.db.all('specimen.item').slice(0, 3);
+  const step = {
+    ...server.world.workflows.ask_why(sale)!,
+    view_id: 81,
+    defaults: { items: items.map(({ id }, at) => ({ id, name: `Row ${at}` })) },
+  };
+  const connection = await start(new MemoryStore());
+  const screen = await open_sale(connection, sale);
+  const rows = async () => {
+    await until(() => screen.current_modals[0]?.active_record, 'the step');
+    const form = screen.current_modals[0] as Screen;
+    const list = await lines_of(form, 'items');
+    await quiet(server);
+    await until(() => !form.processing, 'what was typed');
+    return list;
+  };
+  void screen.open_human_input(step as Json, [shown(screen)]);
+  const { list_screen: list } = await rows();
+  list!.get_field_by_name('name')!.choose('Changed', list!.data.records[1]!);
+  await screen.do_search({ current_search: [['id', '=', other.id]] });
+  await until(() => !screen.current_modals.length, 'the step to make way');
+  await screen.do_search({ current_search: [['id', '=', sale.id]] });
+  const again = (await rows()).getRecords().map(row => [row.id, row.get_value('name')]);
+  expect(again).toEqual([
+    [items[0]!.id, 'Row 0'],
+    [items[1]!.id, 'Changed'],
+    [items[2]!.id, 'Row 2'],
+  ]);
+});
+
 test('what was typed for a step stays out of the next one, which a colleague has led to', async () => {
   const sale = draft();
   const { restart } = await begin_step(sale);
