@@ -646,7 +646,10 @@ test('what was typed comes back as soon as the record and its lines can be read'
   expect((await lines_of(again)).getRecords().at(-1)!.get_value('quantity')).toBe(61);
 });
 
-test('what was typed comes back without the lines if they are refused, and they follow later', async () => {
+test.each([
+  ['and they follow later', false],
+  ['which stay away if the user discards the changes', true],
+])('what was typed comes back without the lines if they are refused, %s', async (_case, discards) => {
   const sale = draft();
   const store = new MemoryStore();
   const before = await start(store);
@@ -665,9 +668,12 @@ test('what was typed comes back without the lines if they are refused, and they 
   const again = (await opening) as Screen;
   expect(shown(again).get_value('comment')).toBe('Begun');
   faults.clear();
+  if (discards) await reload_data(again, true);
   const lines = again.get_field_by_name('lines') as One2ManyField;
   await lines.reload(shown(again));
-  await until(() => lines.getRecords().at(-1)?.get_value('quantity') === 61, 'the line');
+  await quiet(server);
+  await until(() => !again.processing, 'what was typed');
+  expect(lines.getRecords().some(row => row.get_value('quantity') === 61)).toBe(!discards);
 });
 
 /** Opens a sale with a begun comment after a restart. Its lines are still on their way, so the comment is not there yet. */

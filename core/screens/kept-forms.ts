@@ -218,6 +218,11 @@ export class KeptForms {
     this.forms = this.forms.filter(each => !open.has(each));
     this.write(copies);
   }
+  /** Called when the user discards the changes of this form, also those of lists that could not be read yet. */
+  forget_late_lists(screen: Screen) {
+    for (const copy of this.left.filter(each => each.has_late_lists && this.is_of(each, screen)))
+      this.left.remove(copy);
+  }
   /** Keeps what was typed into a form that makes way: a workflow step will ask again, a new record is offered by "New". */
   put_aside(screen: Screen, is_over = false) {
     const text = this.text_of(screen);

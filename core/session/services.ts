@@ -77,6 +77,7 @@ interface KeptForms {
   go_on(): void;
   store(): void;
   forget_open(): void;
+  forget_late_lists(screen: Screen): void;
   put_aside(screen: Screen, is_over?: boolean): void;
 }
 

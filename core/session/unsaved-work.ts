@@ -70,6 +70,7 @@ export const discards_in = (screen: Screen): number =>
   (discards.get(screen) ?? 0) + (screen.field_instance && screen.parent ? discards_in(screen.parent) : 0);
 export function note_discarded(screen: Screen) {
   discards.set(screen, (discards.get(screen) ?? 0) + 1);
+  session_services.kept_forms?.(screen.connection).forget_late_lists(screen);
   // Otherwise the answer to a save under way would take these values for new edits, and put them back into the record.
   for (const record of records_in(screen)) {
     try {

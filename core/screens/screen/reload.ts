@@ -13,6 +13,7 @@ import { ask_person } from '../../session/notices/questions';
 import { screens_of } from '../../session/open-screens/in-sight';
 import { in_background } from '../../session/requests/background';
 import { tell_failure } from '../../session/requests/failures';
+import { session_services } from '../../session/services';
 import { has_edits, note_discarded } from '../../session/unsaved-work';
 import type { MaybeSearch, SearchState } from '../types';
 import { edited_records, keeping_edits } from './carried-edits';
@@ -46,6 +47,7 @@ async function discard_edits({ data }: Screen, record: Record): Promise<void> {
     if (record.group) seed_blank_record(record.group);
     return;
   }
+  session_services.kept_forms?.(record.screen.connection).forget_late_lists(record.screen);
   const forms = new Map(data.o2m_fields.map(field => [field, field.open_screens.slice(1)]));
   const reading = record.reload_values();
   const lists = data.o2m_fields.map(async field => {
