@@ -8,7 +8,7 @@ import { ask_person } from '../session/notices/questions';
 import type { SnackNotification } from '../session/notices/snacks';
 import { is_kept } from '../session/open-screens/in-sight';
 import { is_session_over } from '../session/session-owner';
-import { names_of, unsaved_in } from '../session/unsaved-work';
+import { can_save, names_of, unsaved_in } from '../session/unsaved-work';
 import { ask_about_begun, is_begun } from './begun';
 import { is_new, type Missed } from './form-copy';
 import type { KeptForms, Left } from './kept-forms';
@@ -65,7 +65,8 @@ export function tell_left(screen: Screen, go_back: () => unknown): () => void {
   const stop = when(
     () => !unsaved_in(screen).some(({ processing }) => processing),
     () => {
-      const names = names_of(unsaved_in(screen));
+      // A page that can't be saved, such as the dates of a report, has nothing to lose.
+      const names = names_of(unsaved_in(screen).filter(each => each.modal || can_save(each)));
       if (names.length && !is_session_over(screen)) told = tell_unsaved(screen.connection, names, go_back);
     },
   );

@@ -374,6 +374,13 @@ test('the question before signing out names the records, and then the one that w
   expect(connection.status).toBe(true);
 });
 
+test('who leaves a page that can not be saved, such as the dates of a report, is not told to save it', async () => {
+  const page = await open_view(connection, 25);
+  page.get_field_by_name('reason')!.set_value('March', shown(page));
+  tell_left(page, () => {});
+  expect(messages()).toEqual([]);
+});
+
 test('who leaves a form learns what is not saved, and not before a running save has ended', async () => {
   const [sale] = server.world.db.all('sale');
   const form = await open_view(connection, 21, { current_search: [['id', '=', sale!.id]] });

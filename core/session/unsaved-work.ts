@@ -228,7 +228,7 @@ const in_lines = (names: readonly string[]) =>
   names.map(name => `<p><b>${escape_text(name)}</b></p>`).join('');
 
 /** The form of a row writes into the list that holds the row, so it needs no save action. */
-function can_save(screen: Screen): boolean {
+export function can_save(screen: Screen): boolean {
   try {
     return !has_edits(screen) || screen.has_drafts || !!screen.default_save_action || !!screen.field_instance;
   } catch {
