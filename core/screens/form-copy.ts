@@ -25,7 +25,7 @@ import { saved_somewhere } from '../records/record-ids';
 import type { RecordId } from '../records/types';
 import { step_of_form } from '../records/workflow/asked-step';
 import { is_object } from '../session/requests/answers';
-import { has_edits } from '../session/unsaved-work';
+import { can_save, has_edits } from '../session/unsaved-work';
 import type { Screen } from './screen/screen';
 import type { ViewId } from './types';
 
@@ -68,8 +68,11 @@ export interface FormCopy extends KeptRecord, Place {
   /** For a new record: the save that may have created it. */
   lost?: LostSave;
   lacks_defaults: boolean;
-  /** The user was told about it at the start of the app, and isn't told again. */
-  was_named?: boolean;
+  /**
+   * For what is no record to be saved, such as a question: the day on which it was typed. Later starts of the app don't name
+   * it, because it may have been decided in another way. It still comes back when the same form is opened.
+   */
+  day?: string;
 }
 
 /** The form of a row belongs to the record around its list. */
@@ -92,17 +95,21 @@ export function place_of(screen: Screen): Place {
   };
 }
 
+/** Today, by the device's clock. */
+export const today = () => new Date().toDateString();
+
 /**
- * After a restart, a list, a calendar or a dashboard doesn't open the dialogs that were open over it. So a step leads to the
- * form of its record, and another dialog to the page that has the same form.
+ * After a restart, a list, a calendar or a dashboard doesn't open the dialogs that were open over it. So a dialog about a
+ * record leads to the form of that record, and another one to the page that has the same form.
  */
 function page_of(screen: Screen, id: RecordId, { around = [], view }: Place): [view: ViewId, id: RecordId] {
   const { connection, modal, root_screen: page } = screen;
   if (page.single_record && page.active_record) return [page.view.id, id_of(page.active_record)];
   const [subject, second] = around;
-  const form = token_of(screen)
-    ? !second && connection.routes.find(({ model, type }) => type === 'form' && model === subject?.[0])
-    : modal && (id || !subject) && connection.getRouteDefinitionById(view);
+  const form =
+    subject && !id
+      ? !second && connection.routes.find(({ model, type }) => type === 'form' && model === subject[0])
+      : modal && connection.getRouteDefinitionById(view);
   return form ? [form.id, id || (subject?.[1] ?? 0)] : [page.view.id, 0];
 }
 
@@ -134,6 +141,7 @@ export function copy_of(screen: Screen, company: string): FormCopy | undefined {
   // The record's totals lack a row whose form is still open.
   const uncounted = lists.filter(field => field.unconfirmed && screen.needs_server_on_change(field.name));
   const place = place_of(screen);
+  const is_record = kept.id || (!place.around?.length && can_save(screen));
   return {
     ...kept,
     unanswered: [...kept.unanswered, ...uncounted.map(({ name }): [string, number] => [name, last_moment()])],
@@ -142,6 +150,7 @@ export function copy_of(screen: Screen, company: string): FormCopy | undefined {
     name: screen.name_of_edits,
     step,
     page: page_of(screen, kept.id, place),
+    day: is_record ? undefined : today(),
     lists: Object.fromEntries(lists.map(field => [field.name, copy_of_list(field)])),
     lost: is_stored ? undefined : sending,
     lacks_defaults: record.awaits_defaults || !!record.work.lacks_defaults,

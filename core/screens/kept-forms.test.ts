@@ -1,5 +1,5 @@
 import { observe } from 'mobx';
-import { afterEach, expect, onTestFinished, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { users } from '../../devserver/data/users';
 import type { Row } from '../../devserver/db/model';
 import type { One2ManyField } from '../fields/one2many/one2many';
@@ -1051,6 +1051,25 @@ test('the begun record that the user chooses at the start opens first, and "Late
   expect([notifications.dialog_queue, unsaved_in(next)]).toEqual([[], []]);
 });
 
+test('"New" asks about the begun record that the user has chosen while another form had changes', async () => {
+  const store = new MemoryStore();
+  const before = await start(store);
+  set(await open_view(before, 11), 'name', 'First');
+  await end(before);
+
+  const after = await start(store);
+  const { notifications } = after;
+  const [message] = notifications.snack_queue;
+  const form = await open_view(after, 11, { current_search: [['id', '=', 1]] });
+  set(form, 'phone', '555');
+  message!.runAction();
+  await form.save_active_record();
+  await form.do_search({ current_search: [] });
+  await until(() => unsaved_in(form).length && !form.processing, 'the begun record');
+  await quiet(server);
+  expect(notifications.dialog_queue.map(is_about_begun)).toEqual([true]);
+});
+
 test('what an older version of the app has left on the device comes back', async () => {
   const store = new MemoryStore();
   const before = await start(store);
@@ -1398,25 +1417,33 @@ test('a begun sale whose lines are still coming stays on the device when the use
   expect(kept_forms(await start(store)).left.length).toBe(1);
 });
 
-test('the reason for an action that is no longer possible is named at one start only', async () => {
+test('a half-typed dialog leads to its sale at each start of that day, and comes back later, too', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => {
+    vi.useRealTimers();
+  });
   const sale = draft();
+  const cancel = async (screen: Screen) => {
+    const link = { type: 'link', target_view: 25, modal: true, inline_loading: true };
+    const record = screen.data.records.find(({ id }) => id === sale.id) as Record;
+    const dialog = (await new Action(link, screen).execute([record])) as Screen;
+    await until(() => dialog.active_record && !dialog.processing, 'the dialog');
+    return dialog;
+  };
   const store = new MemoryStore();
   const before = await start(store);
-  const form = await open_sale(before, sale);
-  const cancel = { type: 'link', target_view: 25, modal: true, inline_loading: true };
-  const dialog = (await new Action(cancel, form).execute([shown(form)])) as Screen;
-  await until(() => dialog.active_record, 'the dialog');
-  set(dialog, 'reason', 'Late');
+  set(await cancel(await open_view(before, 20)), 'reason', 'Late');
   await end(before);
-  // A colleague cancels the sale, so this dialog never opens again.
-  sale.state = 'cancelled';
-  const told = async () => {
+  for (const _start of [1, 2]) {
     const connection = await start(store);
-    await quiet(server);
+    expect(await address_of_begun(connection)).toBe(`/Sale?id==;${sale.id}&`);
     await end(connection);
-    return snack_texts(connection);
-  };
-  expect([await told(), await told()]).toEqual([['Not saved yet: Cancel sale'], []]);
+  }
+  vi.setSystemTime(Date.now() + 24 * 3_600_000);
+  const later = await start(store);
+  await quiet(server);
+  expect(snack_texts(later)).toEqual([]);
+  expect(shown(await cancel(await open_sale(later, sale))).get_value('reason')).toBe('Late');
 });
 
 test('a password that was typed before the app ended is not called kept', async () => {

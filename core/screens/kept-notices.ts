@@ -10,50 +10,39 @@ import { is_kept } from '../session/open-screens/in-sight';
 import { is_session_over } from '../session/session-owner';
 import { can_save, names_of, unsaved_in } from '../session/unsaved-work';
 import { ask_about_begun, is_begun } from './begun';
-import { is_new, type Missed } from './form-copy';
+import { type Missed, today } from './form-copy';
 import type { KeptForms, Left } from './kept-forms';
 import type { Screen } from './screen/screen';
 
 // What users are told about forms that they left unsaved, in the app or before it ended.
 
-/** In ms. At the start of the app, people often look elsewhere first. */
-const time_to_notice = 30_000;
+/** What waits on the device and is named at the start of the app. */
+const named_in = ({ company, left }: KeptForms): Left[] =>
+  left.filter(copy => copy.company === company && !copy.is_over && (!copy.day || copy.day === today()));
 
 /** Called at the start of the app. The message leads to the forms when it is pressed. */
 export async function tell_begun(forms: KeptForms) {
   const { connection } = forms;
   const { locale, notifications } = connection;
-  const begun: Left[] = [];
-  for (const copy of forms.left.filter(each => each.company === forms.company && !each.was_named)) {
-    if (!copy.step || !(await is_step_answered(connection, copy.step))) begun.push(copy);
-    else if (!is_session_over(forms)) {
-      forms.left.remove(copy);
-      const message = translated(locale, 'This step has been answered or closed.');
-      notifications.addSnack({ message, about: copy.name, level: 'info' });
-    }
+  for (const copy of forms.left.filter(({ company }) => company === forms.company)) {
+    if (!copy.step || !(await is_step_answered(connection, copy.step)) || is_session_over(forms)) continue;
+    forms.left.remove(copy);
+    const message = translated(locale, 'This step has been answered or closed.');
+    notifications.addSnack({ message, about: copy.name, level: 'info' });
   }
-  if (!begun.length || is_session_over(forms)) return;
-  const names = [...new Set(begun.map(({ name }) => name))];
-  const told = tell_unsaved(connection, names, () => lead_to(connection, begun), time_to_notice);
+  const names = [...new Set(named_in(forms).map(({ name }) => name))];
+  if (!names.length || is_session_over(forms)) return;
+  const told = tell_unsaved(connection, names, () => lead_to(forms));
   when(
-    () => !begun.some(copy => forms.left.includes(copy)),
+    () => !named_in(forms).length,
     () => told.remove(),
   );
-  // The action that opens a dialog may no longer be possible. Then the user can't get rid of its copy.
-  const in_dialogs = begun.filter(copy => is_new(copy) && copy.around?.length);
-  for (const copy of in_dialogs) copy.text = JSON.stringify({ ...JSON.parse(copy.text), was_named: true });
-  forms.store();
 }
 
-function tell_unsaved(
-  { locale, notifications }: Connection,
-  names: readonly string[],
-  open: () => unknown,
-  timeout?: number,
-) {
+function tell_unsaved({ locale, notifications }: Connection, names: readonly string[], open: () => unknown) {
   const message = translated(locale, 'Not saved yet: {names}', { names: names.join('; ') });
   const action = { label: translated(locale, 'Open'), callback: open };
-  return notifications.addSnack({ message, level: 'info', action, timeout });
+  return notifications.addSnack({ message, level: 'info', action });
 }
 
 /**
@@ -76,16 +65,20 @@ export function tell_left(screen: Screen, go_back: () => unknown): () => void {
   };
 }
 
-function lead_to(connection: Connection, begun: readonly Left[]) {
+function lead_to(forms: KeptForms) {
+  const { connection } = forms;
   const open = (copy: Left) => {
     const [view, id] = copy.page ?? [copy.view, copy.id];
-    copy.is_wanted = true;
+    const form = connection.main_screen_group && connection.main_screen_group.getScreen(view);
+    // A form with unsaved changes doesn't make way for the copy. "New" asks about it later.
+    copy.is_wanted = !form || !unsaved_in(form).length;
     const route = connection.getRouteById(view);
     const query = id ? connection.createUrl({ search: [['id', '=', id]] }) : '';
     if (route) connection.linkOpener?.(address_of(connection.routes, route) + query);
   };
+  const begun = named_in(forms);
   const [first, second] = begun;
-  if (!second) return open(first!);
+  if (!second) return first && open(first);
   const all = begun.map(copy => [copy.name, 'primary', () => open(copy)] as const);
   ask_person(connection, 'Which one do you want to open?', all, { back: true });
 }
