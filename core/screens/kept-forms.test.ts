@@ -108,6 +108,19 @@ test('a new sale with lines is there again after the system has ended the app', 
   expect(kept_forms(await start(store)).left.length).toBe(0);
 });
 
+test('a begun sale is known by its customer, also if the server repeats that in its answer', async () => {
+  const store = new MemoryStore();
+  const before = await start(store);
+  const form = await open_view(before, 21);
+  await until(() => shown(form).get_value('date'), 'the defaults');
+  const party = { id: 3, rec_name: 'Castro Tools' };
+  server.world.faults.add({ path: '/data/on_change', body: { party: 3, 'party.': party } });
+  form.get_field_by_name('party')!.choose(party, shown(form));
+  await quiet(server);
+  await end(before);
+  expect(snack_texts(await start(store))).toEqual(['Not saved yet: Sale: Castro Tools']);
+});
+
 test('an emptied default stays empty, and later defaults replace nothing', async () => {
   const store = new MemoryStore();
   const before = await start(store);

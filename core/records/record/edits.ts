@@ -111,7 +111,8 @@ export class EditLog {
     if (this.position) clock++;
     for (const name of names.map(field_of)) {
       this.edits.set(name, edit);
-      this.filled.set(name, asked);
+      // Servers may repeat what the user has typed. It still counts as typed.
+      if (!asked.includes(name) || this.filled.has(name)) this.filled.set(name, asked);
       if (this.position) this.written.set(name, clock);
     }
     if (this.position) this.position = clock;
