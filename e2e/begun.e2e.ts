@@ -135,6 +135,36 @@ journey('a begun sale is there again after a restart of the app', async ({ page,
 });
 
 journey(
+  'a half-typed dialog is named at each start, and "Open" leads to its sale',
+  async ({ page, server }) => {
+    const { actions } = server.world.designs.edit(21);
+    const call_off = { id: 9901, name: 'call_off', description: 'Call off', type: 'link', show_button: true };
+    actions.push({
+      ...actions[0]!,
+      ...call_off,
+      default_save: false,
+      target_view: 25,
+      modal: true,
+      inline_loading: true,
+    });
+    const reason = page.getByRole('dialog').getByLabel('Why is it cancelled?', { exact: true });
+    await sign_in(page, server.url);
+    await open_sale(page, 'S-0002');
+    await button(page, 'Call off').click();
+    await reason.fill('Moves to Leeds');
+    await expect.poll(() => is_kept(page, 'Moves to Leeds')).toBe(true);
+    const message = page.getByText('Not saved yet: Cancel sale');
+    await page.reload();
+    await message.waitFor();
+    await page.reload();
+    await message.click();
+    await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0002');
+    await button(page, 'Call off').click();
+    await expect.poll(() => reason.inputValue()).toBe('Moves to Leeds');
+  },
+);
+
+journey(
   'after a restart, "Save & new" saves the begun sale and leads to an empty one',
   async ({ page, server }) => {
     const { db } = server.world;

@@ -1033,7 +1033,7 @@ const opened_over = async (screen: Screen) => {
   return form;
 };
 
-test('the begun record that the user chooses at the start opens first, and "Later" leads to a blank one', async () => {
+test('the begun record that the user chooses opens first, also after "Later", which leads to a blank one', async () => {
   const store = new MemoryStore();
   const before = await start(store);
   for (const name of ['First', 'Second', 'Third']) {
@@ -1049,7 +1049,8 @@ test('the begun record that the user chooses at the start opens first, and "Late
     const [question] = notifications.dialog_queue;
     await question!.callbackWrapper(question!.actions.find(each => each.name === name)!.callback);
   };
-  await notifications.snack_queue.at(-1)!.action!.callback!();
+  const { callback: open } = notifications.snack_queue.at(-1)!.action!;
+  open!();
   await press('Party: Second');
   const form = await open_view(after, 11);
   await until(() => unsaved_in(form).length, 'the chosen record');
@@ -1062,6 +1063,12 @@ test('the begun record that the user chooses at the start opens first, and "Late
   await press('Later');
   await quiet(server);
   expect([notifications.dialog_queue, unsaved_in(next)]).toEqual([[], []]);
+
+  open!();
+  await press('Party: First');
+  await next.do_search({ current_search: [] });
+  await until(() => unsaved_in(next).length && !next.processing, 'the chosen record');
+  expect(shown(next).get_value('name')).toBe('First');
 });
 
 test('"New" asks about the begun record that the user has chosen while another form had changes', async () => {
