@@ -389,7 +389,7 @@ journey("a text can't be changed while it is being sent", async ({ page, server 
 });
 
 journey(
-  'a tap does not open the record that has just moved up under the finger',
+  'neither a tap nor a double click opens the record that has just moved up under it',
   async ({ page, server }) => {
     await sign_in(page, server.url);
     await open_route(page, 'Sales', 'Sales and customers');
@@ -408,6 +408,9 @@ journey(
     deletion.release();
     await page.getByText('S-0001 -').waitFor({ state: 'detached' });
     await tap();
+    await page.mouse.move(place.x + 20, place.y + 5);
+    await page.mouse.down({ clickCount: 2 });
+    await page.mouse.up({ clickCount: 2 });
     await nothing_follows(page);
     await page.getByText('S-0002 -').waitFor();
     await page.evaluate(() => Reflect.deleteProperty(performance, 'now'));

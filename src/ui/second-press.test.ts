@@ -46,6 +46,7 @@ test.each<[string, number, object, boolean]>([
   ['half a second later', 500, {}, true],
   ['that began before it has moved away', -20, {}, true],
   ['of a mouse', 20, { pointerType: 'mouse' }, true],
+  ['of a double click', 20, { pointerType: 'mouse', detail: 2 }, false],
 ])('whether a touch on a row counts %s', (_case, later, more, expected) => {
   const moved_at = 10_000;
   const clock = vi.spyOn(performance, 'now').mockReturnValue(moved_at + later);

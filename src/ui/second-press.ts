@@ -43,9 +43,16 @@ function touch_of({ nativeEvent, timeStamp }: GestureResponderEvent): (Place & {
   return { x: pageX, y: pageY, time: timestamp ?? timeStamp };
 }
 
-/** False if the touch was meant for what was there before: what it has hit had just moved there, at `moved_at`. */
+/** The second click of a double click, or a further one. The browser counts them, whatever they hit. */
+function is_repeated_click({ nativeEvent }: GestureResponderEvent): boolean {
+  const { detail = 0 }: Partial<typeof nativeEvent> & { detail?: number } = nativeEvent ?? {};
+  return detail > 1;
+}
+
+/** False if the press was meant for what was there before: what it has hit had just moved there, at `moved_at`. */
 export function is_aimed(event: GestureResponderEvent, moved_at: number): boolean {
-  const since = touched && touch_of(event) ? touched.noted_at - moved_at : on_its_way;
+  const pressed_at = touch_of(event) ? touched?.noted_at : is_repeated_click(event) && performance.now();
+  const since = pressed_at ? pressed_at - moved_at : on_its_way;
   return since < 0 || since >= on_its_way;
 }
 
