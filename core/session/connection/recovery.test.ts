@@ -39,6 +39,22 @@ test('reads again what failed, also if nothing else is read', async () => {
   vi.useRealTimers();
 });
 
+test.each([
+  ['5 seconds after the network is back', true, 5000],
+  ['a minute after a server that fails for long works again', false, 60_000],
+])('reads again at the latest %s', async (_case, is_silent, longest) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const recovery = new Recovery();
+  recovery.is_silent = is_silent;
+  const read = vi.fn(() => recovery.read_later({ wanted: () => true, read }));
+  read();
+  await vi.advanceTimersByTimeAsync(300_000);
+  read.mockClear();
+  await vi.advanceTimersByTimeAsync(longest);
+  expect(read).toHaveBeenCalledOnce();
+  vi.useRealTimers();
+});
+
 test('reads a few missing things at a time and each once, even if one is never answered', async () => {
   vi.useFakeTimers();
   const recovery = new Recovery();

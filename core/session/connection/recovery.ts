@@ -7,6 +7,8 @@ import { in_background } from '../requests/background';
 
 const first_pause = 1000;
 const longest_pause = 60_000;
+/** While nothing is answered at all, an attempt costs the server nothing, and the user waits for the network. */
+const longest_silence = 5000;
 /** Limits how many things are read again at once, so that the user's own requests don't wait behind them. */
 const most_at_once = 3;
 /** Milliseconds. A read that takes longer, perhaps on a dead connection, no longer holds up the next one. */
@@ -49,6 +51,8 @@ export class Recovery {
   private readonly due = new Set<Missing>();
   private running = 0;
   private readonly listeners = new Set<Missing>();
+  /** Set while requests get no answer, not even an error. */
+  is_silent = false;
   private failed_at = 0;
   private recovered_at = 0;
   private timer?: ReturnType<typeof setTimeout>;
@@ -80,7 +84,8 @@ export class Recovery {
   recover_later() {
     if (!this.failed_at || this.timer) return;
     if (uptime() - this.recovered_at > 2 * longest_pause) this.pause = first_pause;
-    this.timer = setTimeout(() => this.recover(), this.pause);
+    const pause = this.is_silent ? Math.min(this.pause, longest_silence) : this.pause;
+    this.timer = setTimeout(() => this.recover(), pause);
     this.pause = Math.min(longest_pause, this.pause * 2);
   }
   recover() {

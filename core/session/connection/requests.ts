@@ -306,10 +306,14 @@ async function read_get(
   connection.reading++;
   const answer = await fetch_get(connection, address, headers, options)
     .catch(error => {
-      if (error instanceof Unreachable) recovery.note_failure();
+      if (error instanceof Unreachable) {
+        recovery.is_silent = true;
+        recovery.note_failure();
+      }
       throw error;
     })
     .finally(() => connection.reading--);
+  recovery.is_silent = false;
   const fits = options.opts?.fits;
   const is_read = answer.ok && (fits ? fits(answer.result) : has_content(answer.result));
   if (is_read) recovery.recover_later();
