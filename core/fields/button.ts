@@ -1,18 +1,13 @@
-import { action, computed, observable, observableRef, when } from 'mobx';
-import { type_of } from '../expr/field-types';
+import { action, computed, observable, observableRef } from 'mobx';
 import type { Action } from '../records/action/action';
 import { from_press_on } from '../records/record/before-save';
+import { awaits_outcome } from '../records/record/outcomes';
 import type { Record } from '../records/record/record';
-import { awaits_outcome, is_under_way, one_run } from '../records/record/runs';
-import { seen_of } from '../records/workflow/seen';
+import { is_under_way, one_run } from '../records/record/runs';
 import type { Screen } from '../screens/screen/screen';
 import { in_background } from '../session/requests/background';
 import { Field } from './field/field';
 import type { FieldDefinition, FieldId, FieldState } from './types';
-
-/** What the user reads in these records. */
-const texts_in = (records: readonly Record[]): string =>
-  JSON.stringify(records.map(record => [...seen_of(record)]));
 
 /** A button of a view. It has no value, and runs an action, a server method or a workflow. */
 export class Button extends Field {
@@ -85,65 +80,21 @@ export class Button extends Field {
     return `${this.screen?.model} button ${this.id || this.name}`;
   }
   is_running(record: Record): boolean {
-    const { action, screen } = this;
+    return this.is_busy(() => [record]);
+  }
+  private is_busy(records: () => readonly Record[]): boolean {
+    const { action, press, screen } = this;
     if (!screen) return false;
-    if (awaits_outcome(screen, record)) return true;
     // An action that asked the user a question goes on after the press itself has ended.
-    const goes_on = !!action && 'is_running' in action && action.is_running([record]);
-    return goes_on || is_under_way(screen, this.press, () => [record]);
+    const goes_on = !!action && 'is_running' in action && action.is_running(records());
+    return goes_on || is_under_way(screen, press, records) || awaits_outcome(screen, press, records);
   }
 
-  /**
-   * What the user goes by when pressing: whether the button is offered, and what is chosen or ticked in the record, such as
-   * its state. Numbers, dates and texts may change with each press on "+1" or "Next day".
-   */
-  private offer_of(record: Record): string {
-    const { invisible, readonly } = this.get_state_attrs(record);
-    const choices = (this.screen?.fields ?? []).filter(({ type }) =>
-      ['selection', 'boolean'].includes(type_of(type).operators ?? ''),
-    );
-    return JSON.stringify([invisible, readonly, choices.map(({ name }) => record.get_value(name))]);
-  }
-  /** True while a press on these rows must wait for a former one. */
-  private is_pressed(screen: Screen, rows: readonly Record[]): boolean {
-    const counts_each = this.action_type === 'method' && !screen.single_record;
-    return counts_each && is_under_way(screen, this.press, () => rows);
-  }
-  /**
-   * Runs a press that was made before the screen showed what the former one had done. If that was refused, or if the
-   * records are gone, could not be read, or have another state by now, the press was not meant for them, and does nothing.
-   */
-  private async execute_after_outcome(screen: Screen, records: readonly Record[]): Promise<void> {
-    const offers = records.map(record => this.offer_of(record));
-    const awaits = () => records.some(record => awaits_outcome(screen, record));
-    const texts = this.is_pressed(screen, records) && texts_in(records);
-    if (texts) {
-      await when(() => !this.is_pressed(screen, records));
-      if (!awaits()) return;
-    }
-    await when(() => !awaits());
-    const latest = records.flatMap(
-      ({ id }) => (!screen.acted_on.has(id) && screen.get_record_by_id(id)) || [],
-    );
-    // Unlike "+1", the former press has left no trace, such as "Invoice". The user has only pressed twice in a hurry.
-    if (texts === texts_in(latest)) return;
-    const is_meant = offers.every((offer, at) => latest[at] && this.offer_of(latest[at]) === offer);
-    // Of several presses that waited, the first one runs now, and the others wait again.
-    if (is_meant) await this.execute(latest);
-  }
-
-  /**
-   * In a list, a press on a method waits until the former one has ended and its outcome is shown, so that each press on
-   * "+1" counts, and "Confirm" runs once. Any other press joins the one that is still running.
-   */
+  /** Runs the button, unless it is busy: the user can't see yet what the former press has done. */
   async execute(given: Record | Record[]): Promise<void> {
     const records = Array.isArray(given) ? given : [given];
     const { screen, work } = this;
-    if (
-      screen &&
-      (this.is_pressed(screen, records) || records.some(record => awaits_outcome(screen, record)))
-    )
-      return in_background(this.execute_after_outcome(screen, records));
+    if (this.is_busy(() => records)) return;
     const run = async () => work(records);
     const running = screen ? one_run(screen, this.press, records, run) : run();
     // Don't wait for an action: its own screens and dialogs show its progress.

@@ -63,6 +63,7 @@ export function sketch(
     fields: [],
     actions: [],
     data: { records: [] },
+    acted_on: new Set(),
     loaded_records: [],
     get_record_by_id: () => undefined,
     needs_server_on_change: () => false,

@@ -241,38 +241,13 @@ test('after a button, a long list without pages reads only the ticked row and ne
   expect(read.flat()).toHaveLength(2);
 });
 
-test('presses on "+1" in a row of a long list all count, also if no long answer arrives', async () => {
-  const { list } = await sales_with(([id]) => {
-    stored(id!).comment += '+1';
-  });
-  const { id } = list.data.records[0] as Record;
-  stored(id).comment = '';
-  for (let at = 0; at < 50; at++) copy(id, `S-${at}`);
-  list.data.pagination_enabled = false;
-  await list.do_search();
-  await settled(list);
-  await quiet(server);
-  const dispatch = connection.dispatch.bind(connection);
-  const asked = vi.spyOn(connection, 'dispatch').mockImplementation(async (...request) => {
-    const answer = await dispatch(...request);
-    return Array.isArray(answer) && answer.length > 50 ? new Promise(() => {}) : answer;
-  });
-  onTestFinished(() => asked.mockRestore());
-  const add = { id: 900, name: 'add', type: 'button', action_type: 'method', method: 'mark_urgent' };
-  const button = createField(add, list) as Button;
-  await button.execute(list.get_record_by_id(id)!);
-  await quiet(server);
-  const reading = server.world.faults.hold('/data/get');
-  await button.execute(list.get_record_by_id(id)!);
-  await reading.ready;
-  // The row doesn't show yet what the second press has done.
-  await button.execute(list.get_record_by_id(id)!);
-  reading.release();
-  await until(() => stored(id).comment === '+1+1+1', 'the third press');
-});
-
 test.each<[string, (id: number) => unknown, object, number]>([
-  ['"+1" all count', id => Object.assign(stored(id), { number: `${stored(id).number}+1` }), { delay: 20 }, 4],
+  [
+    '"+1" count once',
+    id => Object.assign(stored(id), { number: `${stored(id).number}+1` }),
+    { delay: 20 },
+    1,
+  ],
   ['"Invoice", which changes nothing in the row, make one invoice', () => {}, { delay: 20 }, 1],
   ['"Confirm" confirm once', id => Object.assign(stored(id), { state: 'confirmed' }), { delay: 20 }, 1],
   ['a button are refused once', () => {}, { error: 'Not now' }, 0],
@@ -287,24 +262,6 @@ test.each<[string, (id: number) => unknown, object, number]>([
   await Promise.all([1, 2, 3, 4].map(() => button.execute(list.get_record_by_id(id)!)));
   await until(() => !button.is_running(list.get_record_by_id(id)!), 'the last press');
   expect(server.world.db.model('sale')!.methods!.mark_urgent).toHaveBeenCalledTimes(times);
-});
-
-test('a second press on "+1" in a form counts, too, if the form does not show the first one yet', async () => {
-  const { list } = await sales_with(([id]) => {
-    stored(id!).comment += '+1';
-  });
-  const { id } = list.data.records[0] as Record;
-  stored(id).comment = '';
-  const form = await open_sale(id);
-  const add = { id: 900, name: 'add', type: 'button', action_type: 'method', method: 'mark_urgent' };
-  const button = createField(add, form) as Button;
-  await quiet(server);
-  const reading = server.world.faults.hold('/data/get');
-  await button.execute(form.get_record_by_id(id)!);
-  await reading.ready;
-  await button.execute(form.get_record_by_id(id)!);
-  reading.release();
-  await until(() => stored(id).comment === '+1+1', 'the second press');
 });
 
 test.each([
@@ -323,7 +280,8 @@ test.each([
   await button.execute(row);
   reading.release();
   await quiet(server);
-  expect(button.is_running(row)).toBe(false);
+  // While the row may be outdated, the button stays busy.
+  expect(button.is_running(row)).toBe(drop);
   expect(server.world.db.model('sale')!.methods!.mark_urgent).toHaveBeenCalledTimes(1);
 });
 

@@ -1,4 +1,5 @@
 import { find_again } from '../records/group/apart';
+import { work_to_show } from '../records/record/outcomes';
 import type { Record } from '../records/record/record';
 import { without_running } from '../records/record/runs';
 import { missing_in } from '../session/connection/recovery';
@@ -44,13 +45,14 @@ export function after_gesture(
 export async function deselect_gone(screen: SpreadsheetScreen, reading?: Promise<unknown>): Promise<void> {
   const { acted_on, data } = screen;
   const { latest } = data.loads;
-  const acted = new Set(acted_on);
+  const acted = new Set([...acted_on].map(({ id }) => id));
+  const note_shown = work_to_show(screen);
   const answer = await reading;
   // If another page was opened meanwhile, its rows may be the only ones that were read.
   const is_read = data.loads.latest === latest;
   const read = new Set(is_read ? data.records.map(({ id }) => id) : []);
   if (answer && is_read) {
-    for (const id of acted) acted_on.delete(id);
+    note_shown();
     const is_grouped = data.records.some(({ grouped_by }) => grouped_by);
     data.deselect(({ id }) => !read.has(id) && (is_grouped || acted.has(id)));
   }

@@ -1,9 +1,11 @@
 import { action, computed, observable, observableRef, when } from 'mobx';
+import { at_most } from '../expr/common/at-most';
 import { mergeDomain } from '../expr/domain/join';
 import { environment } from '../expr/environment';
 import type { Field } from '../fields/field/field';
 import type { ContextMenuOption } from '../fields/types';
 import { is_long, read_changed } from '../records/group/in-place';
+import { work_to_show } from '../records/record/outcomes';
 import type { Record } from '../records/record/record';
 import { missing_in } from '../session/connection/recovery';
 import type { DispatchOptions } from '../session/connection/requests';
@@ -22,6 +24,9 @@ import { after_gesture, deselect_gone, type SelectionGesture } from './selection
 import * as columns from './spreadsheet-columns';
 import type { FieldDomain, MaybeSearch, SearchArgs, SearchOptions, SmartSortOption } from './types';
 
+/** Milliseconds. After that, a load behind the list no longer holds up the next one. */
+const longest_load = 5000;
+
 /** A list of records, either on its own or embedded in a field. */
 export class SpreadsheetScreen extends Screen {
   @observableRef private accessor selection: readonly Record[] = [];
@@ -36,6 +41,7 @@ export class SpreadsheetScreen extends Screen {
   @observableRef accessor fill_drag: fill.FillDrag | false = false;
   private field_filter: string | undefined;
   private readonly rereads = latest_only();
+  private loading_behind?: Promise<void>;
   /** The record at the start of a drag. If the list is loaded again meanwhile, its position may hold another record. */
   private dragged: Record | undefined;
   columns_map_args: Partial<columns.ColumnsChange> = {};
@@ -112,13 +118,21 @@ export class SpreadsheetScreen extends Screen {
     const { latest } = data.loads;
     const again = missing_in(this, 'rows', () => this.reload_behind());
     const options = { behind: true, unasked: true, again };
+    const changed = new Set([...acted_on].map(({ id }) => id));
     // After a failure, the list may still show the rows of a former search. Then read all of it.
-    if (data.load_failure || !is_long(data, acted_on.size))
-      return deselect_gone(this, data.reloadPreservingGroups(false, false, options));
-    const is_too_late = () => !is_latest() || data.loads.latest !== latest;
-    const changed = new Set(acted_on);
-    if (await read_changed(data, changed, { ...options, is_too_late }))
-      for (const id of changed) acted_on.delete(id);
+    if (!data.load_failure && is_long(data, changed.size)) {
+      const is_too_late = () => data.loads.latest !== latest;
+      const note_shown = work_to_show(this);
+      if (await read_changed(data, changed, { ...options, is_too_late })) note_shown();
+      return;
+    }
+    // Each load cancels the former one. With steady presses and slow answers, none would ever end.
+    await at_most(longest_load, this.loading_behind);
+    await when(() => !data.loading);
+    if (!is_latest() || this.data !== data) return;
+    const loading = deselect_gone(this, data.reloadPreservingGroups(false, false, options));
+    this.loading_behind = loading.catch(() => {});
+    await loading;
   }
 
   /** Adds the filter of the field that embeds the list, so that it applies to each page. */

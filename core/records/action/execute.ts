@@ -16,6 +16,7 @@ import { in_steps, type Step } from '../in-steps';
 import { before_save, from_press_on, is_given_up } from '../record/before-save';
 import { next_moment } from '../record/edits';
 import { take_filled_in } from '../record/filled-in';
+import { awaits_outcome } from '../record/outcomes';
 import { Record } from '../record/record';
 import { latest_records, record_in_form } from '../record/replacing';
 import { is_under_way, one_run, type Saves, type Takes } from '../record/runs';
@@ -193,9 +194,29 @@ function what_is_done(
   return JSON.stringify([screen.model, type, id || name, bypass_override, options_in(extra), range]);
 }
 
-/** Whether the action is running on the records that it would take now. */
-export const is_running = (action: Action, given?: readonly Record[]): boolean =>
-  is_under_way(action.screen, what_is_done(action), () => chosen_records(action, given));
+/** True for saves, and for all that changes no records: the user may need them at any time. */
+function may_repeat({ default_save, type }: Action): boolean {
+  const kind = kinds.get(type);
+  return default_save || type === 'create_update' || !!kind?.leads_on || !!kind?.only_reads;
+}
+
+/** Whether the action is running on the records that it would take now, or has been and they don't show it yet. */
+export function is_running(action: Action, given?: readonly Record[]): boolean {
+  const what = what_is_done(action);
+  const records = () => chosen_records(action, given);
+  return (
+    is_under_way(action.screen, what, records) ||
+    (!may_repeat(action) && awaits_outcome(action.screen, what, records))
+  );
+}
+
+/** Whether a press on the action does nothing, because the user can't see yet what the former one has done. */
+export const is_busy = (action: Action, given?: readonly Record[]): boolean =>
+  !may_repeat(action) && is_running(action, given);
+
+/** Runs the action for a press of the user, unless it is busy. */
+export const press = (action: Action, given?: readonly Record[]): Promise<unknown> | undefined =>
+  is_busy(action, given) ? undefined : action.execute(given);
 
 const override_of = ({ name, screen }: Action, { bypass_override }: ExecuteArguments) =>
   !bypass_override && own(screen.actions_map, name);

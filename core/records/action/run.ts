@@ -21,9 +21,11 @@ import { type SavedParent, saved_parent } from '../parent';
 import { without_deleted } from '../record/deleted-rows';
 import { has_changes, is_closed } from '../record/edits';
 import { names_in_message } from '../record/name';
+import { work_sent } from '../record/outcomes';
 import type { Record } from '../record/record';
 import { reload_stored } from '../record/reload';
 import { latest_records, note_unsaved, server_id } from '../record/replacing';
+import { at_work_on } from '../record/runs';
 import { take_errors } from '../record/save';
 import { handle_workflow_waiting, look_for_outcome, send_refused, unwrap_waiting } from '../workflow/waits';
 import { note_saved_before, was_saved_before } from './change-data';
@@ -62,14 +64,17 @@ export async function run_on_server(
 ): Promise<unknown> {
   const { connection } = screen;
   const name = names_in_message(screen, records);
-  const answer =
+  const is_form = screen.single_record && type !== 'report';
+  const note_answer = is_form ? work_sent(screen, records, at_work_on(screen, records)) : undefined;
+  const sent =
     method === 'GET'
-      ? await ask(connection, path, body, is_outcome, { timeout: work_timeout })
-      : await write(screen, method, path, body, is_outcome, {
+      ? ask(connection, path, body, is_outcome, { timeout: work_timeout })
+      : write(screen, method, path, body, is_outcome, {
           if_lost: 'caller',
           timeout: work_timeout,
           about: { model: screen.model, ids: records.map(({ id }) => id), name, is_whole: true },
         });
+  const answer = await sent.finally(note_answer);
   if (is_session_over(screen)) return answer;
   const is_refused = answer instanceof Failure && !is_lost(answer);
   if (!is_refused) send_refused(screen, records, answer);

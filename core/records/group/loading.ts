@@ -11,6 +11,7 @@ import { latest_only } from '../../session/requests/latest';
 import { ask, optional, type Shape } from '../../session/requests/reading';
 import { changes_since, has_changes, next_moment } from '../record/edits';
 import { in_place_of } from '../record/group-row';
+import { work_to_show } from '../record/outcomes';
 import type { Record } from '../record/record';
 import { reload_rows, take_row } from '../record/reload';
 import { keep_rows_in_saving } from '../record/runs';
@@ -183,6 +184,8 @@ export async function load_data(
   const is_counted = !(partial && behind);
   const load = is_counted ? loads.begin(partial, unasked) : undefined;
   const is_replaced = () => !!load && loads.latest !== load;
+  // A list still has to deselect the rows that have moved, see `deselect_gone`.
+  const note_shown = group.single_record && !partial && work_to_show(screen.records_screen);
   if (!behind) group.setLoading(true);
   const again =
     given_again ??
@@ -212,6 +215,7 @@ export async function load_data(
     runInAction(() => {
       if (asks) apply_answer(group, rows, load, options, search, args.search);
       else seed_blank_record(group);
+      if (rows && note_shown) note_shown();
       finish(group, partial);
     });
     return rows;

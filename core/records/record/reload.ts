@@ -16,6 +16,7 @@ import type { LoadOptions, RecordValues } from '../types';
 import { changes_since, field_of, next_moment } from './edits';
 import { field_index, is_one2many, remarks } from './field-index';
 import { drop_requests } from './on-change';
+import { work_to_show } from './outcomes';
 import type { Record } from './record';
 import { latest_records, shown_record } from './replacing';
 import { embedded_list, names_to_save, note_before, shown_lists } from './values';
@@ -71,14 +72,19 @@ export async function reload_values(
 ): Promise<Record> {
   const asked_at = next_moment();
   record.work.asked_at = asked_at;
+  // A list still has to deselect the rows that have moved, see `deselect_gone`.
+  const note_shown = record.screen.single_record && work_to_show(record.screen);
   const read_again = () => as_shown(record)?.reload_values({ keep_changes: true });
-  const row = await read_row(record, { again: missing_in(record.screen, 'values', read_again, record) });
+  const again = missing_in(record.screen, 'values', read_again, record);
+  // If the app reads the record by itself, the user can go on working in it.
+  const row = await read_row(record, { again, behind: keep_changes && !must_read });
   if (row instanceof Failure && (row.kind === 'unreachable' || (must_read && row.kind !== 'ended')))
     throw new Unreachable('The record was not read');
   if (!row || row instanceof Failure) return record;
   const latest = as_shown(record) ?? record;
   const is_in_doubt = latest !== record || is_overtaken(record, asked_at);
   if (!is_in_doubt || !keep_changes) take_row(latest, row, keep_changes, asked_at);
+  if (note_shown) note_shown();
   // Another answer came during this read. Either may be the older one, so read again.
   return is_in_doubt ? reload_values(latest, true, must_read) : record;
 }

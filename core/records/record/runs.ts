@@ -71,16 +71,24 @@ function are_same(former: readonly Record[], records: readonly Record[]): boolea
   return latest_records(records).every(record => wanted.has(identity(record)));
 }
 
+/** True if the run works on some of the records. A run without records counts for others without records. */
+function is_on(run: Run, records: readonly Record[]): boolean {
+  const ids = new Set(latest_records(run.records).map(identity));
+  return records.length ? latest_records(records).some(record => ids.has(identity(record))) : !ids.size;
+}
+
 const find_run = (place: object, what: string, records: readonly Record[]): Run | undefined =>
   [...runs_in(place)].findLast(run => run.what === what && are_same(run.records, records));
 
-/** Whether this work is running on these records. `records` is a function because thousands may be selected. */
+/** Whether this work is running on any of these records. `records` is a function because thousands may be selected. */
 export const is_under_way = (screen: Screen, what: string, records: () => readonly Record[]): boolean =>
-  [...runs_in(session_of(screen))].some(run => run.what === what && are_same(run.records, records()));
+  [...runs_in(session_of(screen))].some(run => run.what === what && is_on(run, records()));
 
-/** True while the list is read after an action on this record. Until then, it shows how the record was before. */
-export const awaits_outcome = ({ acted_on, reads_behind }: Screen, { id }: Record): boolean =>
-  reads_behind > 0 && acted_on.has(id);
+/** The buttons and actions that are running on any of these records. */
+export const at_work_on = (screen: Screen, records: readonly Record[]): string[] =>
+  [...runs_in(session_of(screen))]
+    .filter(run => !run.saves && run.what !== a_save && is_on(run, records))
+    .map(({ what }) => what);
 
 /** The records on which no action is running. Saves don't count. */
 export function without_running(screen: Screen, records: readonly Record[]): readonly Record[] {
@@ -90,14 +98,9 @@ export function without_running(screen: Screen, records: readonly Record[]): rea
   return records.filter(record => !running.has(identity(record)));
 }
 
-/** Waits until no action is running on the records. An action without records counts for others without records. */
-export function actions_ended(screen: Screen, records: readonly Record[]): Promise<void> {
-  const is_on_them = (run: Run) => {
-    const ids = new Set(latest_records(run.records).map(identity));
-    return records.length ? latest_records(records).some(record => ids.has(identity(record))) : !ids.size;
-  };
-  return when(() => ![...runs_in(session_of(screen))].some(run => run.what !== a_save && is_on_them(run)));
-}
+/** Waits until no action is running on the records. */
+export const actions_ended = (screen: Screen, records: readonly Record[]): Promise<void> =>
+  when(() => ![...runs_in(session_of(screen))].some(run => run.what !== a_save && is_on(run, records)));
 
 /** True if some of the records have edits that the run doesn't save. */
 function leaves_out({ saves, taken, records: of }: Run, records: readonly Record[]): boolean {

@@ -4,7 +4,7 @@ import { list_around } from '../../records/action/embedded-rows';
 import { next_moment } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import { latest_records } from '../../records/record/replacing';
-import { actions_ended } from '../../records/record/runs';
+import { actions_ended, at_work_on } from '../../records/record/runs';
 import type { RecordId } from '../../records/types';
 import { is_kept, screens_of } from '../../session/open-screens/in-sight';
 import { in_background } from '../../session/requests/background';
@@ -21,7 +21,7 @@ import type { Screen } from './screen';
 /** Milliseconds. Printing a record or working on it may take minutes. Work that was done before is shown meanwhile. */
 const longest_action = 2000;
 
-/** Milliseconds. If a screen can't be read for so long after an action, its records can be worked on as they are. */
+/** Milliseconds. If a record can't be read for so long after an action, its buttons can be pressed again. */
 const patience = 15_000;
 
 /** The latest reads, and when they began, by what was read: a screen, or the record around an embedded list. */
@@ -66,13 +66,11 @@ export async function show_work(
   records: readonly Record[],
   in_place: boolean,
 ): Promise<void> {
-  note_work(screen, records);
+  // After a refusal, the same button can be pressed again at once.
+  in_background(note_work(screen, records, in_place ? [] : at_work_on(screen, records)));
   const since = next_moment();
-  const ended = at_most(longest_action, actions_ended(screen, records));
-  const reading = ended.then(() => read_all(screen, records, in_place, since));
-  if (in_place) return reading;
-  runInAction(() => screen.reads_behind++);
-  await at_most(patience, reading).finally(() => runInAction(() => screen.reads_behind--));
+  await at_most(longest_action, actions_ended(screen, records));
+  await read_all(screen, records, in_place, since);
 }
 
 async function read_all(
@@ -114,7 +112,7 @@ function read_others(screen: Screen, records: readonly Record[], since: number) 
       const { acted_on, data } = other;
       // The user knows that the rows of other pages are out of sight.
       for (const { id } of own ?? [])
-        if (!data.pagination_enabled || data.get_record_by_id(id)) acted_on.add(id);
+        if (!data.pagination_enabled || data.get_record_by_id(id)) acted_on.add({ id, by: [] });
       in_background(read_again(other, since));
     }
   }
@@ -159,14 +157,25 @@ function* records_around(screen: Screen, records: readonly Record[]): Generator<
 }
 
 /**
- * The records may lie elsewhere now, so the next load of their list removes and deselects those that no longer belong
- * there.
+ * Notes what was done in all lists and forms that show the records. The records may lie elsewhere now, so the next load of
+ * their list removes and deselects those that no longer belong there. Until then, the buttons in `by` are busy.
  */
-function note_work(screen: Screen, records: readonly Record[]) {
-  for (const [{ acted_on, data }, ids] of records_around(screen, records)) {
+async function note_work(screen: Screen, records: readonly Record[], by: readonly string[]) {
+  const noted = [...records_around(screen, records)].map(([{ acted_on, data }, ids]) => {
     // The user knows that the rows of other pages are out of sight.
-    for (const { id } of data.records) if (ids.has(id)) acted_on.add(id);
-  }
+    const works = data.records.filter(({ id }) => ids.has(id)).map(({ id }) => ({ id, by }));
+    runInAction(() => {
+      for (const work of works) acted_on.add(work);
+    });
+    return { acted_on, works };
+  });
+  if (!by.length) return;
+  const is_shown = () => noted.every(({ acted_on, works }) => !works.some(work => acted_on.has(work)));
+  await at_most(patience, when(is_shown));
+  runInAction(() => {
+    for (const { acted_on, works } of noted)
+      for (const work of works) if (acted_on.delete(work)) acted_on.add({ ...work, by: [] });
+  });
 }
 
 /** Call this when an action on these records has succeeded. The next action is meant for others. */

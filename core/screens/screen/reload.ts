@@ -140,10 +140,14 @@ async function search_again(screen: Screen, state: MaybeSearch, discard = false)
 
 /** A reload that the user has asked for. Only forms report a failure here, lists show it themselves. */
 async function refresh(screen: Screen, discard = false): Promise<void> {
+  // A form shows nothing while the app reads it by itself.
+  if (screen.single_record) screen.data.setLoading(true);
   try {
     await (discard ? reload_data(screen, true) : screen.reload_data());
   } catch {
     if (screen.single_record) tell_failure(screen, 'unreachable');
+  } finally {
+    if (screen.single_record) screen.data.setLoading(false);
   }
 }
 
@@ -216,13 +220,7 @@ export async function read_record(screen: Screen, since: number, skip: Field | f
   if (record) {
     const is_asked = (record.work.asked_at ?? 0) > since;
     // If this fails, the work is still done, and the record is read later.
-    const is_read =
-      is_asked ||
-      (await reload_record(record).then(
-        () => true,
-        () => false,
-      ));
-    if (is_read) screen.acted_on.delete(record.id);
+    if (!is_asked) await reload_record(record).catch(() => {});
   }
   await screen.reload_field_childs(skip);
 }

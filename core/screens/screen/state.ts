@@ -10,9 +10,10 @@ import type { PickerHooks } from '../../fields/relation-picker';
 import type { ReferenceTarget } from '../../fields/services';
 import type { ValueEditor } from '../../fields/types';
 import type { Action } from '../../records/action/action';
+import type { Work } from '../../records/record/outcomes';
 import type { Record } from '../../records/record/record';
 import type { RecordGroup } from '../../records/record-group';
-import type { RecordId, WorkflowWait } from '../../records/types';
+import type { WorkflowWait } from '../../records/types';
 import type { Workflow } from '../../records/workflow/transitions';
 import type { Connection } from '../../session/connection/connection';
 import type { ScreenGroup } from '../../session/open-screens/screen-group';
@@ -126,10 +127,8 @@ export abstract class ScreenState {
   workflow: Workflow | false = false;
   @observableRef accessor filters: Filters | false = false;
   local_cache!: Cache;
-  /** The ids of rows that an action has changed since the list was read. */
-  readonly acted_on = new Set<RecordId>();
-  /** How many loads are running or due that show what actions have done. */
-  @observable accessor reads_behind = 0;
+  /** What actions have done to the records since these were read. */
+  readonly acted_on = observable.set<Work>([], { deep: false });
   /** How records of other models are opened, by model name. */
   readonly reference_targets = new Map<string, Promise<ReferenceTarget>>();
   fields_cache = true;

@@ -1,6 +1,6 @@
 import type { Domain } from '../../expr/types';
 import { Action } from '../../records/action/action';
-import { execute_with } from '../../records/action/execute';
+import { execute_with, press } from '../../records/action/execute';
 import { target_of } from '../../records/action/links';
 import { own } from '../../records/by-name';
 import { is_one2many } from '../../records/record/field-index';
@@ -135,11 +135,11 @@ export function record_actions(screen: Screen): Action[] {
 }
 
 /** Runs an action from a record's menu. A link to another view of the group opens the same record there. */
-export function run_record_action(action: Action, records?: readonly Record[]): Promise<unknown> {
+export function run_record_action(action: Action, records?: readonly Record[]): Promise<unknown> | undefined {
   const { screen, group_action, target_view } = action;
   return group_action && target_view != null
     ? screen.open_in_view(target_view, records ?? screen.current_records)
-    : action.execute(records);
+    : press(action, records);
 }
 
 export async function open_record(screen: Screen, record: Record | false | undefined): Promise<unknown> {

@@ -2,6 +2,7 @@ import { useIsFocused } from '@react-navigation/native';
 import { when } from 'mobx';
 import { useRef } from 'react';
 import type { Action } from '../../../core/records/action/action';
+import { press } from '../../../core/records/action/execute';
 import { saves_ended } from '../../../core/records/record/runs';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { in_background } from '../../../core/session/requests/background';
@@ -44,7 +45,8 @@ export function useAfterSave(screen: Screen): AfterSave {
   }
   return {
     run(action) {
-      const run = action.execute();
+      const run = press(action);
+      if (!run) return;
       in_background(run);
       running.set(
         screen,

@@ -3,6 +3,7 @@ import { StyleSheet } from 'react-native';
 import type { Button as ButtonField } from '../../../core/fields/button';
 import type { Field as FieldModel } from '../../../core/fields/field/field';
 import type { Record } from '../../../core/records/record/record';
+import { in_background } from '../../../core/session/requests/background';
 import { Button, spacing } from '../../ui';
 import { Field } from '../widgets/field';
 import type { FormProps } from '../widgets/types';
@@ -12,20 +13,6 @@ interface FormFieldProps extends FormProps {
   record: Record | false | undefined;
   /** Set in a form without a layout. Its buttons have their natural size, and can always be pressed. */
   plain?: boolean;
-}
-
-/** Runs a button of a form. A loading indicator covers the form until the action is done. */
-async function run_button(field: FieldModel, record: Record) {
-  const { group } = record;
-  if (group) group.setLoading(true);
-  try {
-    await (field as ButtonField).execute([record]);
-  } catch (error) {
-    // The action itself tells the user about failures.
-    console.error(`The button ${field.name} failed`, error);
-  } finally {
-    if (group) group.setLoading(false);
-  }
 }
 
 const FormButton = observer(
@@ -38,7 +25,7 @@ const FormButton = observer(
         variant={plain ? 'primary' : field.button_variant}
         disabled={!plain && readonly}
         busy={field.is_running(record)}
-        onPress={() => void run_button(field, record)}
+        onPress={() => in_background(field.execute([record]))}
         style={plain ? undefined : styles.stretched}
       />
     );

@@ -4,8 +4,8 @@ import { useMemo, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { Action } from '../../../core/records/action/action';
+import { is_busy } from '../../../core/records/action/execute';
 import type { Record } from '../../../core/records/record/record';
-import { awaits_outcome } from '../../../core/records/record/runs';
 import { may_delete } from '../../../core/screens/may-change';
 import { run_record_action } from '../../../core/screens/screen/view-group';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
@@ -57,7 +57,10 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
   // Computed for this card alone, so that selecting one record doesn't redraw the others.
   const selection = useMemo(() => computed(() => screen.is_selected(record.id)), [screen, record]);
   const selected = selection.get();
-  const outcome = useMemo(() => computed(() => awaits_outcome(screen, record)), [screen, record]);
+  const busy = useMemo(
+    () => computed(() => menu_actions.some(action => is_busy(action, [record]))),
+    [menu_actions, record],
+  );
   const { lead } = useCardLayout(screen, visible_fields);
   const title = title_of(record, lead);
   const { id } = record;
@@ -119,9 +122,9 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
             size={22}
             color="muted"
             label={`${translate('Actions')} ${name}`}
-            busy={outcome.get()}
+            busy={busy.get()}
             // The menu would still offer what has just been done.
-            onPress={() => set_menu_open(!outcome.get())}
+            onPress={() => set_menu_open(!busy.get())}
           />
         ) : null}
       </View>

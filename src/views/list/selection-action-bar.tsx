@@ -2,6 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
+import { press } from '../../../core/records/action/execute';
 import type { Record } from '../../../core/records/record/record';
 import { may_delete } from '../../../core/screens/may-change';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
@@ -60,7 +61,7 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
   const shown_number = words.length * letter_width * fontScale < room ? words : number;
 
   const color = selecting ? colors.text.inverse : colors.primary;
-  const run = (action: Action) => in_background(action.execute());
+  const run = (action: Action) => in_background(press(action));
   const filtered = !!filters && filters.sent.length > 0;
   // Group headers are among the records, but aren't records: "Select all" must not select them.
   const cards = selecting ? shown.filter(record => !record.groupby_childs_domain) : [];

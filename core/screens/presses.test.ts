@@ -1,0 +1,159 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { Button } from '../fields/button';
+import { createField } from '../fields/create-field';
+import type { Record } from '../records/record/record';
+import { active, open_sale, sale_list, stored } from '../records/record/testing';
+import { quiet } from '../testing';
+import type { Screen } from './screen/screen';
+import type { SpreadsheetScreen } from './spreadsheet';
+import { connection, open_view, server, until, with_server } from './testing';
+
+with_server();
+
+const method = '/actions/method/mark_urgent';
+
+/** A button whose method does `work` on the server. */
+function button_on(screen: Screen, work: (id: number) => unknown) {
+  const methods = server.world.db.model('sale')!.methods!;
+  const calls = vi
+    .spyOn(methods, 'mark_urgent')
+    .mockImplementation(rows => rows.forEach(({ id }) => void work(id)));
+  onTestFinished(() => calls.mockRestore());
+  const definition = { id: 900, name: 'ship', type: 'button', action_type: 'method', method: 'mark_urgent' };
+  return { button: createField(definition, screen) as Button, calls };
+}
+
+/** The sales without pages. */
+async function open_long_list(): Promise<SpreadsheetScreen> {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list, [], { pagination_enabled: false });
+  expect(list.data.records.length).toBeGreaterThan(50);
+  return list;
+}
+
+test.each([
+  ['list', 'answer', method],
+  ['list', 'row', '/data/get'],
+  ['form', 'record', '/data/get'],
+])(
+  'a second press on "Ship" in a %s ships nothing while the %s is on its way',
+  async (place, _what, path) => {
+    const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+    const { id } = list.data.records[0] as Record;
+    const screen = place === 'list' ? list : await open_sale(id);
+    const row = () => screen.get_record_by_id(id)!;
+    let day = 10;
+    const { button, calls } = button_on(screen, () =>
+      Object.assign(stored(id), { delivery: `2026-05-${++day} 10:00:00` }),
+    );
+    await quiet(server);
+    const answer = server.world.faults.hold(path);
+    const press = button.execute(row());
+    await answer.ready;
+    const again = button.execute(row());
+    answer.release();
+    await Promise.all([press, again]);
+    await quiet(server);
+    expect(calls).toHaveBeenCalledTimes(1);
+    // The record shows the new date now, so another press is meant.
+    await button.execute(row());
+    expect(calls).toHaveBeenCalledTimes(2);
+  },
+);
+
+test.each([
+  ['was refused', { error: 'Not now' }],
+  ['got no answer', { drop: 'after' as const }],
+])('a button whose press %s can be pressed again once its row was read', async (_case, fault) => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const [row] = list.data.records as [Record];
+  const { button, calls } = button_on(list, () => {});
+  server.world.faults.add({ path: method, times: 1, ...fault });
+  await button.execute(row);
+  await quiet(server);
+  const before = calls.mock.calls.length;
+  await button.execute(list.get_record_by_id(row.id)!);
+  expect(calls).toHaveBeenCalledTimes(before + 1);
+});
+
+test('while a row is read after a press, its other buttons and those of other rows work', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const [row, other] = list.data.records.filter(each => each.get_value('priority') !== 'urgent') as [
+    Record,
+    Record,
+  ];
+  const { button, calls } = button_on(list, id => Object.assign(stored(id), { priority: 'urgent' }));
+  const print = vi.fn();
+  const definition = { id: 901, name: 'print', type: 'button', custom_action: print };
+  await quiet(server);
+  const reading = server.world.faults.hold('/data/get');
+  await button.execute(row);
+  await reading.ready;
+  await (createField(definition, list) as Button).execute(row);
+  await button.execute(other);
+  reading.release();
+  await quiet(server);
+  expect([print.mock.calls.length, calls.mock.calls.length]).toEqual([1, 2]);
+});
+
+test('a row shows what was done to it although others are pressed all the time', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const [first, second] = list.data.records as [Record, Record];
+  const { button } = button_on(list, id => Object.assign(stored(id), { delivery: '2026-05-11 10:00:00' }));
+  await quiet(server);
+  const reading = server.world.faults.hold('/data/get');
+  await button.execute(first);
+  await reading.ready;
+  const next = server.world.faults.hold('/data/get');
+  await button.execute(second);
+  reading.release();
+  await next.ready;
+  expect([first, second].map(row => button.is_running(list.get_record_by_id(row.id)!))).toEqual([
+    false,
+    true,
+  ]);
+  next.release();
+});
+
+test('each press that "+1" takes counts, and the row shows the number of the server, while a long list is on its way', async () => {
+  const list = await open_long_list();
+  const { id } = list.data.records[0] as Record;
+  const row = () => list.get_record_by_id(id)!;
+  const { button, calls } = button_on(list, () => {
+    stored(id).number = `${calls.mock.calls.length} presses`;
+  });
+  await quiet(server);
+  // The line is so weak that no long answer arrives.
+  const dispatch = connection.dispatch.bind(connection);
+  const asked = vi.spyOn(connection, 'dispatch').mockImplementation(async (...request) => {
+    const answer = await dispatch(...request);
+    return Array.isArray(answer) && answer.length > 50 ? new Promise(() => {}) : answer;
+  });
+  onTestFinished(() => asked.mockRestore());
+  for (const number of ['1 presses', '2 presses', '3 presses']) {
+    await button.execute(row());
+    await until(() => !button.is_running(row()), 'the button');
+    expect([row().get_value('number'), stored(id).number]).toEqual([number, number]);
+  }
+});
+
+test.each([
+  ['"Approve" is being sent', method],
+  ['the form still shows the sale as it was before "Approve"', '/data/get'],
+])('"Reject" does nothing while %s', async (_case, path) => {
+  const form = await open_sale(1);
+  const approve = button_on(form, id => Object.assign(stored(id), { priority: 'urgent' }));
+  const reject = vi.fn();
+  const definition = { id: 901, name: 'reject', type: 'button', custom_action: reject };
+  const press_reject = () => (createField(definition, form) as Button).execute(active(form));
+  await quiet(server);
+  const answer = server.world.faults.hold(path);
+  const press = approve.button.execute(active(form));
+  await answer.ready;
+  await press_reject();
+  answer.release();
+  await press;
+  await quiet(server);
+  expect(reject).not.toHaveBeenCalled();
+  await press_reject();
+  expect(reject).toHaveBeenCalledOnce();
+});
