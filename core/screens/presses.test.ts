@@ -6,7 +6,7 @@ import { active, open_sale, sale_list, stored } from '../records/record/testing'
 import { quiet } from '../testing';
 import type { Screen } from './screen/screen';
 import type { SpreadsheetScreen } from './spreadsheet';
-import { connection, open_view, server, until, with_server } from './testing';
+import { connection, open_view, server, settled, until, with_server } from './testing';
 
 with_server();
 
@@ -134,6 +134,22 @@ test('each press that "+1" takes counts, and the row shows the number of the ser
     await until(() => !button.is_running(row()), 'the button');
     expect([row().get_value('number'), stored(id).number]).toEqual([number, number]);
   }
+});
+
+test('"Start" in a list without pages shows that it has stopped the row that was running', async () => {
+  const list = await open_long_list();
+  const [running, next] = [list.data.records[0]!.id, list.data.records.at(-1)!.id];
+  Object.assign(stored(running), { priority: 'urgent' });
+  Object.assign(stored(next), { priority: 'low' });
+  await list.do_search();
+  await settled(list);
+  const { button } = button_on(list, () => {
+    Object.assign(stored(running), { priority: 'low' });
+    Object.assign(stored(next), { priority: 'urgent' });
+  });
+  await button.execute(list.get_record_by_id(next)!);
+  const shown = () => [running, next].map(id => list.get_record_by_id(id)!.get_value('priority')).join();
+  await until(() => shown() === 'low,urgent', 'the row that has stopped');
 });
 
 test.each([

@@ -9,9 +9,11 @@ import { work_to_show } from '../records/record/outcomes';
 import type { Record } from '../records/record/record';
 import { missing_in } from '../session/connection/recovery';
 import type { DispatchOptions } from '../session/connection/requests';
+import { is_kept } from '../session/open-screens/in-sight';
 import { given_search } from '../session/open-screens/search-state';
 import { in_background } from '../session/requests/background';
 import { latest_only } from '../session/requests/latest';
+import { ids_at_once } from '../session/requests/portions';
 import type { PlainEvent, SlotInfo } from '../views/calendar/types';
 import { read_cells } from './cells/clipboard-text';
 import * as fill from './cells/fill';
@@ -23,6 +25,9 @@ import { Screen } from './screen/screen';
 import { after_gesture, deselect_gone, type SelectionGesture } from './selection';
 import * as columns from './spreadsheet-columns';
 import type { FieldDomain, MaybeSearch, SearchArgs, SearchOptions, SmartSortOption } from './types';
+
+/** Milliseconds after the last press in a long list, until the rows are read that were not pressed. */
+const after_last_press = 2000;
 
 /** Milliseconds. After that, a load behind the list no longer holds up the next one. */
 const longest_load = 5000;
@@ -124,7 +129,10 @@ export class SpreadsheetScreen extends Screen {
       const is_too_late = () => data.loads.latest !== latest;
       const note_shown = work_to_show(this);
       if (await read_changed(data, changed, { ...options, is_too_late })) note_shown();
-      return;
+      // The work may have changed other rows, too. After several presses, these are read once.
+      if (data.records.length > ids_at_once) return;
+      await new Promise(resolve => setTimeout(resolve, after_last_press));
+      if (!is_latest() || is_too_late() || !is_kept(this)) return;
     }
     // Each load cancels the former one. With steady presses and slow answers, none would ever end.
     await at_most(longest_load, this.loading_behind);

@@ -8,12 +8,12 @@ import { is_overtaken, take_row } from '../record/reload';
 import type { RecordGroup } from '../record-group';
 import type { LoadOptions, RecordId } from '../types';
 
-/** A list with more rows than this is not read whole after a press on some of them, unless it has pages. */
+/** A list with more rows than this first reads only those that were pressed, unless it has pages. */
 const short = 50;
 
 /**
- * True if a press on so many rows should read only what it has changed, and not the whole list. Without any, all rows may
- * have changed. Groups are always read whole, because their totals may have changed. So are lists that mix models, which
+ * True if a press on so many rows should first read these, and not the whole list. Without any, all rows may have changed.
+ * Groups are always read whole, because their totals may have changed. So are lists that mix models, which
  * can't search their rows by id.
  */
 export const is_long = ({ pagination_enabled, records, screen }: RecordGroup, changed: number): boolean =>
