@@ -111,8 +111,7 @@ export class EditLog {
     if (this.position) clock++;
     for (const name of names.map(field_of)) {
       this.edits.set(name, edit);
-      // Servers may repeat what the user has typed. It still counts as typed.
-      if (!asked.includes(name) || this.filled.has(name)) this.filled.set(name, asked);
+      this.filled.set(name, asked);
       if (this.position) this.written.set(name, clock);
     }
     if (this.position) this.position = clock;
