@@ -218,3 +218,66 @@ test('a line that awaits its price is still complete after a restart without a n
   take_kept(again, kept);
   expect([again.awaits('price'), again.validate()]).toEqual([true, true]);
 });
+
+/** Where the product of a line is corrected without a network. Returns the save that follows with one. */
+type Correction = (sale: Awaited<ReturnType<typeof open_sale>>) => Promise<() => Promise<unknown>>;
+const corrections: [place: string, correct: Correction][] = [
+  [
+    'in its form',
+    async ({ choose, line, lines, save }) => {
+      lines.openMemberForm(line());
+      await until(() => lines.open_screens[1]?.active_record, 'the form of the line');
+      const form = lines.open_screens[1]!;
+      await choose({ product: product(4) }, active(form));
+      lines.confirmForm([active(form)], form.id, () => lines.return_to_list());
+      return save;
+    },
+  ],
+  [
+    'before a restart',
+    async ({ choose, line }) => {
+      await choose({ product: product(4) });
+      const kept = JSON.parse(JSON.stringify(keep_record(line())));
+      phone.network(true);
+      const again = await open_sale();
+      take_kept(again.line(), kept);
+      return again.save;
+    },
+  ],
+  [
+    'for the second time',
+    async ({ choose, save }) => {
+      await choose({ product: product(6) });
+      await save();
+      const again = await open_sale();
+      await again.choose({ product: product(4) });
+      return again.save;
+    },
+  ],
+];
+test.each(corrections)(
+  'a line keeps its discount if its product is corrected without a network %s, and only other products bring one',
+  async (_place, correct) => {
+    const model = server.world.db.model('sale.line')!;
+    const { on_change } = model;
+    const answers = vi.spyOn(model, 'on_change').mockImplementation((values, changed, ...others) => ({
+      ...on_change!(values, changed, ...others),
+      ...(changed.includes('product') && values.product === 3 && { discount: 15 }),
+    }));
+    onTestFinished(() => answers.mockRestore());
+    await (await open_sale(2)).choose({ product: product(3) });
+    server.world.db.get('sale.line', 1)!.discount = 10;
+    const sale = await open_sale();
+    phone.network(false);
+    const save = await correct(sale);
+    phone.network(true);
+    // The first press may still meet a question from the time without a network.
+    expect((await save()) || (await save())).toBeTruthy();
+    await all_sent();
+    expect(server.world.db.get('sale.line', 1)).toMatchObject({
+      product: 4,
+      price: price_of(4),
+      discount: 10,
+    });
+  },
+);

@@ -39,8 +39,6 @@ export interface RecordWork extends Coming {
   readonly edits: EditLog;
   /** The server's values of the fields that the user has edited since. */
   before?: RecordValues;
-  /** What stood in the record before a change without a network has outdated it. */
-  emptied?: RecordValues;
   /** Edits that the server was asked about, but whose answer was lost. */
   unanswered?: PendingRequest['asked'];
   /** Set if the answer to the latest save got lost. Passed on to the record that replaces this one. */

@@ -92,6 +92,8 @@ export class EditLog {
    * these, unless the user has chosen another value or none since.
    */
   readonly cleared = new Map<string, unknown>();
+  /** What stood in the record before a change without a network has outdated it. */
+  readonly emptied = new Map<string, unknown>();
 
   /** `edit` is the edit that a script reacts to. Without it, the user has typed the values. */
   note(names: readonly string[], edit?: number) {
@@ -123,6 +125,7 @@ export class EditLog {
       const asked = other.filled.get(name);
       if (asked) this.filled.set(name, asked);
       if (other.cleared.has(name)) this.cleared.set(name, other.cleared.get(name));
+      if (other.emptied.has(name)) this.emptied.set(name, other.emptied.get(name));
     }
   }
   /** The fields whose values the user has typed, or a script has set. */

@@ -30,6 +30,8 @@ export interface KeptRecord {
   edits: EditHistory;
   /** Edits that the server has not answered yet. */
   unanswered: [name: string, edit: number][];
+  /** What stood there before changes without a network. Missing in copies of older versions. */
+  emptied?: RecordValues;
   /** The server's values of the fields that the user has edited since. */
   before: RecordValues;
   /** All that was sent of these fields. The server may have any of it. */
@@ -84,6 +86,7 @@ export function keep_record(record: Record, lists: readonly string[] = []): Kept
     changed: Object.keys(record._changed).filter(name => Object.hasOwn(values, name)),
     edits: edits.history.filter(([name]) => Object.hasOwn(values, name)),
     unanswered: [...still_asked(record)],
+    emptied: plain_values(record, Object.fromEntries(edits.emptied)),
     before: is_stored
       ? plain_values(record, { ...files_before(record), ...each_value(before, as_stored) })
       : {},
@@ -143,6 +146,8 @@ export function take_kept(record: Record, kept: KeptRecord) {
       if (Object.hasOwn(kept.values, field.name)) record.set_binary_value(field as never);
     record.mark_changed(changed);
     record.work.edits.repeat(edits);
+    for (const [name, value] of Object.entries(kept.emptied ?? {}))
+      record.work.edits.emptied.set(name, value);
     record.work.before = { ...kept.before, ...record.work.before };
     record.work.sent_values = { ...kept.sent_values, ...record.work.sent_values };
     if (sent_at !== undefined) record.work.sent_at = sent_at;

@@ -179,10 +179,13 @@ const awaited_names = (record: Record): string[] =>
 
 /**
  * The values that the record had before it awaited others. The server is asked with them. Those that its answer lacks stay, and
- * the user has to fill them in if they are empty.
+ * the user has to fill them in if they are empty. Values that only the server knows are not among them.
  */
-const former_values = (record: Record): RecordValues =>
-  Object.fromEntries(awaited_names(record).map(name => [name, own(record.work.emptied ?? {}, name) ?? null]));
+function former_values(record: Record): RecordValues {
+  const { emptied } = record.work.edits;
+  const known = awaited_names(record).filter(name => emptied.has(name));
+  return Object.fromEntries(known.map(name => [name, emptied.get(name)]));
+}
 
 /** True if a save would leave former values on the server, such as the price of the former product. */
 export const lacks_answer = (record: Record): boolean =>
@@ -208,8 +211,8 @@ export function empty_outdated(record: Record, asked: Asked) {
   const filled = follow.filter(name => !work.edits.is_typed(name));
   const outdated = [...filled, ...outdated_by(field_index(screen).by_name.values(), [...changed, ...filled])];
   if (!outdated.length) return;
-  const left = outdated.filter(name => !record.awaits(name)).map(name => [name, record.get_value(name)]);
-  work.emptied = { ...work.emptied, ...Object.fromEntries(left) };
+  for (const name of outdated)
+    if (!record.awaits(name)) work.edits.emptied.set(name, record.get_value(name) ?? null);
   apply_answer(record, emptied(outdated), { asked: changed, edit: Math.max(...edits) });
 }
 
