@@ -86,6 +86,26 @@ test('no save leaves the price of the former product because answers got lost', 
   expect(stored(line())).toMatchObject({ product: 4, price: price_of(4) });
 });
 
+test.each([
+  ['refuses the product', { error: 'No price list' }],
+  ['fails with it', { status: 500 }],
+])(
+  'a save stops once before a line keeps the price of its former product, if the server %s',
+  async (_how, fault) => {
+    const { line, choose, save } = await open_sale();
+    const price = line().get_value('price');
+    phone.network(false);
+    await choose({ product: product(4) });
+    server.world.faults.add({ path: '/data/on_change', ...fault });
+    phone.network(true);
+    expect(await save()).toBeFalsy();
+    expect(phone.connection.notifications.snack_queue.map(({ level }) => level)).toEqual(['error']);
+    expect(line().get_value('price')).toBe(price);
+    expect(await save()).toBeTruthy();
+    expect(stored(line())).toMatchObject({ product: 4, price });
+  },
+);
+
 test('the price of a line is asked for if the server has none for its product', async () => {
   const { lines, choose, save } = await open_sale();
   server.world.db.get('product', 4)!.price = null;

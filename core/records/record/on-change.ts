@@ -3,7 +3,13 @@ import { at_most } from '../../expr/common/at-most';
 import { emptied, outdated_by } from '../../expr/dependencies';
 import { type_of } from '../../expr/field-types';
 import { missing_in } from '../../session/connection/recovery';
-import { Failure, is_lost, may_succeed_later, tell_failure } from '../../session/requests/failures';
+import {
+  Failure,
+  is_lost,
+  may_succeed_later,
+  tell_failure,
+  tell_refusal,
+} from '../../session/requests/failures';
 import { object_with, or_null } from '../../session/requests/reading';
 import { write } from '../../session/requests/writing';
 import { is_session_over } from '../../session/session-owner';
@@ -166,7 +172,14 @@ function fail(record: Record, { asked, silent }: PendingRequest, failure: Failur
   // After the next sign-in, the server is asked again.
   const has_ended = failure.kind === 'ended';
   if (has_ended || may_succeed_later(failure)) leave_unanswered(record, asked);
-  else record.store(former_values(record));
+  else work.unanswered = less(unanswered(record), [...asked.keys()]);
+  // A server that fails with one record may never answer about it. The user must look at the former price before it is saved
+  // with the new product.
+  if (failure.kind === 'refused' && awaited_names(record).length) {
+    record.store(former_values(record));
+    if (silent && !tell_refusal(screen.connection, failure)) tell_failure(screen, 'unreadable');
+    return false;
+  }
   // Nobody expects an answer while offline, and the device can save without it.
   if (silent || has_ended || screen.connection.offline_mode) return true;
   if (is_lost(failure)) tell_failure(screen, work.takes_back ? 'unreachable' : 'repeat');
