@@ -308,11 +308,29 @@ test('a new sale keeps its salesperson if the answer about its customer was lost
   expect(db.all('sale').at(-1)).toMatchObject({ party: customer.id, salesperson });
 });
 
-test('a field that large sales need stays in sight while the answer about their total is lost', async () => {
+async function open_lines() {
   const form = await open_sale(a_draft().id);
   const lines = form.get_field_by_name('lines') as One2ManyField;
   lines.initialize(active(form));
   await until(() => lines.getRecords().length, 'the lines');
+  return { form, lines };
+}
+
+test('the total of a sale is outdated while the answer about a changed line is lost, but not after a save', async () => {
+  const { form, lines } = await open_lines();
+  lose_answers();
+  const [line] = lines.getRecords();
+  line!.get_field('quantity')!.choose(55, line!);
+  await line!.answered();
+  await active(form).answered();
+  expect(active(form).is_outdated('total')).toBe(true);
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  await active(form).answered();
+  expect(active(form).is_outdated('total')).toBe(false);
+});
+
+test('a field that large sales need stays in sight while the answer about their total is lost', async () => {
+  const { form, lines } = await open_lines();
   const comment = form.get_field_by_name('comment')!;
   const total = { __class__: 'Eval', v: 'total', d: 0 };
   comment.pyson_invisible_expr = JSON.stringify({ __class__: 'Less', s1: total, s2: 10 });

@@ -255,8 +255,14 @@ function unanswered(record: Record): Asked {
 export const still_asked = (record: Record): Asked =>
   new Map([...unanswered(record), ...(record.work.on_change?.asked ?? [])]);
 
-/** Tells components which values may be outdated. */
-const note_asked = (record: Record) => void (record.asked = [...still_asked(record).keys()]);
+/** Tells components which values may be outdated. The answer to a save has the totals of the saved rows. */
+function note_asked(record: Record) {
+  const is_unsaved = (name: string) => {
+    const field = record.get_field(name);
+    return !field || !is_one2many(field) || !!field.list_screen?.data._changed;
+  };
+  record.asked = [...still_asked(record).keys()].filter(is_unsaved);
+}
 
 /** If the answer is lost again, a save goes on with the values as they are shown. */
 export async function ask_again(record: Record) {
