@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Button } from '../fields/button';
 import { createField } from '../fields/create-field';
+import { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
 import { active, open_sale, sale_list, stored } from '../records/record/testing';
 import { quiet } from '../testing';
@@ -11,6 +12,7 @@ import { connection, open_view, server, settled, until, with_server } from './te
 with_server();
 
 const method = '/actions/method/mark_urgent';
+const party_form = 11;
 
 /** A button whose method does `work` on the server. */
 function button_on(screen: Screen, work: (id: number) => unknown) {
@@ -172,4 +174,20 @@ test.each([
   expect(reject).not.toHaveBeenCalled();
   await press_reject();
   expect(reject).toHaveBeenCalledOnce();
+});
+
+test('a wizard and the form behind it can be worked with as soon as the server has answered', async () => {
+  const form = await open_sale(1);
+  const { button } = button_on(form, () => {});
+  const open = { type: 'link', target_view: party_form, modal: true, inline_loading: true };
+  await new Action(open, form).execute([active(form)]);
+  const wizard = form.current_modals[0]!;
+  await until(() => wizard.active_record && wizard.actions.length, 'the wizard');
+  const definition = { id: 901, name: 'calculate', type: 'custom_method', custom_method_op: 'POST' };
+  const calculate = new Action(definition, wizard);
+  for (const name of ['name', 'code']) active(wizard).set_value(name, 'New');
+  server.world.faults.add({ path: '/actions/custom_action', body: [], times: 1 });
+  expect(await calculate.execute()).toBeTruthy();
+  await quiet(server);
+  expect([calculate.is_running(), button.is_running(active(form))]).toEqual([false, false]);
 });

@@ -5,6 +5,7 @@ import { next_moment } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import { latest_records } from '../../records/record/replacing';
 import { actions_ended, at_work_on } from '../../records/record/runs';
+import { saved_somewhere } from '../../records/record-ids';
 import type { RecordId } from '../../records/types';
 import { is_kept, screens_of } from '../../session/open-screens/in-sight';
 import { in_background } from '../../session/requests/background';
@@ -161,9 +162,13 @@ function* records_around(screen: Screen, records: readonly Record[]): Generator<
  * their list removes and deselects those that no longer belong there. Until then, the buttons in `by` are busy.
  */
 async function note_work(screen: Screen, records: readonly Record[], by: readonly string[]) {
-  const noted = [...records_around(screen, records)].map(([{ acted_on, data }, ids]) => {
+  const noted = [...records_around(screen, records)].map(([{ acted_on, data, model }, ids]) => {
+    // Unsaved records and the form of another model behind a dialog aren't read again, so their buttons don't wait.
+    const is_read = (id: RecordId) => model === screen.model && saved_somewhere(id);
     // The user knows that the rows of other pages are out of sight.
-    const works = data.records.filter(({ id }) => ids.has(id)).map(({ id }) => ({ id, by }));
+    const works = data.records
+      .filter(({ id }) => ids.has(id))
+      .map(({ id }) => ({ id, by: is_read(id) ? by : [] }));
     runInAction(() => {
       for (const work of works) acted_on.add(work);
     });
