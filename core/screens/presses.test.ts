@@ -1,3 +1,4 @@
+import { autorun } from 'mobx';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Button } from '../fields/button';
 import { createField } from '../fields/create-field';
@@ -190,4 +191,16 @@ test('a wizard and the form behind it can be worked with as soon as the server h
   expect(await calculate.execute()).toBeTruthy();
   await quiet(server);
   expect([calculate.is_running(), button.is_running(active(form))]).toEqual([false, false]);
+});
+
+test('a list takes note at once of all rows that were worked on in a dialog, and does not redraw for each', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const open = { type: 'link', target_view: sale_list, modal: true, inline_loading: true };
+  const dialog = (await new Action(open, list).execute([])) as Screen;
+  await settled(dialog);
+  const noted: number[] = [];
+  onTestFinished(autorun(() => noted.push(list.acted_on.size)));
+  dialog.show_work(dialog.data.records);
+  await until(() => noted.length > 1, 'the rows');
+  expect(noted).toEqual([0, list.data.records.length]);
 });

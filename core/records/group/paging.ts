@@ -24,9 +24,11 @@ export async function show_page(group: RecordGroup, page: number): Promise<void>
     moved_up: page > 1 ? Math.min(gone, (page - 1) * (limit ?? 0)) : 0,
     deleted_here: 0,
   };
-  runInAction(() => Object.assign(group, turned, { turn }));
-  // From now on, the user knows that the rows of the former page are out of sight, so they stay selected.
-  group.screen.records_screen.acted_on.clear();
+  runInAction(() => {
+    Object.assign(group, turned, { turn });
+    // From now on, the user knows that the rows of the former page are out of sight, so they stay selected.
+    group.screen.records_screen.acted_on.clear();
+  });
 
   // During a load, the rows may be those of another search or page.
   const goes_on = page > current_page && !loading && !records.some(row => row.grouped_by);

@@ -112,8 +112,10 @@ function read_others(screen: Screen, records: readonly Record[], since: number) 
       if (other === inner || !may_show || !other.running_search || !is_kept(other)) continue;
       const { acted_on, data } = other;
       // The user knows that the rows of other pages are out of sight.
-      for (const { id } of own ?? [])
-        if (!data.pagination_enabled || data.get_record_by_id(id)) acted_on.add({ id, by: [] });
+      runInAction(() => {
+        for (const { id } of own ?? [])
+          if (!data.pagination_enabled || data.get_record_by_id(id)) acted_on.add({ id, by: [] });
+      });
       in_background(read_again(other, since));
     }
   }
