@@ -104,3 +104,26 @@ test('a stored line whose product is corrected without a network shows no price 
     patience,
   );
 });
+
+test('a line gets the price of its corrected product, although the app asked for it in vain during the save', async () => {
+  const other = await open_sale(2);
+  await choose(other.lines.getRecords()[0]!, { product: product(5) });
+  const { lines, save } = await open_sale();
+  const line = () => lines.getRecords()[0] as Record;
+  phone.network(false);
+  await choose(line(), { product: product(4) });
+  const { store } = phone;
+  const dispatch = store.dispatch.bind(store);
+  vi.spyOn(store, 'dispatch').mockImplementation(async request => {
+    if (request.path.endsWith('/data/save')) {
+      line().ask_again();
+      await line().answered();
+    }
+    return dispatch(request);
+  });
+  expect(await save()).toBeTruthy();
+  expect(line()._changed).toEqual({});
+  await add_line(lines, { product: product(3) });
+  phone.network(true);
+  await vi.waitFor(() => expect(line().get_value('price')).toBe(price_of(4)), patience);
+});

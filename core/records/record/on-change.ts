@@ -222,10 +222,14 @@ export function empty_outdated(record: Record, asked: Asked) {
     .filter(name => type(name).holds !== 'text');
   const follow = [...reactions.to(screen.model, names, record._values), ...filled_in];
   const filled = follow.filter(name => !work.edits.is_typed(name));
-  const outdated = [...filled, ...outdated_by(field_index(screen).by_name.values(), [...changed, ...filled])];
+  // The app repeats unanswered questions. Values that are empty already must not count as later changes, because a save may have
+  // sent their edit since.
+  const outdated = [
+    ...filled,
+    ...outdated_by(field_index(screen).by_name.values(), [...changed, ...filled]),
+  ].filter(name => !record.awaits(name));
   if (!outdated.length) return;
-  for (const name of outdated)
-    if (!record.awaits(name)) work.edits.emptied.set(name, record.get_value(name) ?? null);
+  for (const name of outdated) work.edits.emptied.set(name, record.get_value(name) ?? null);
   apply_answer(record, emptied(outdated), { asked: changed, edit: Math.max(...edits) });
 }
 
