@@ -127,3 +127,16 @@ test('a line gets the price of its corrected product, although the app asked for
   phone.network(true);
   await vi.waitFor(() => expect(line().get_value('price')).toBe(price_of(4)), patience);
 });
+
+test('a price that was typed without a network and emptied again comes from the server', async () => {
+  const online = await open_sale(2);
+  await add_line(online.lines, { product: product(3) });
+  const { lines, save } = await open_sale();
+  phone.network(false);
+  const line = await add_line(lines, { product: product(4), price: 5 });
+  await choose(line, { price: null });
+  expect(await save()).toBeTruthy();
+  phone.network(true);
+  await all_sent();
+  expect(made()).toMatchObject([{ product: 4, price: price_of(4) }]);
+});

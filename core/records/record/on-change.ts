@@ -1,5 +1,6 @@
 import { when } from 'mobx';
 import { at_most } from '../../expr/common/at-most';
+import { is_set } from '../../expr/common/is-set';
 import { emptied, outdated_by } from '../../expr/dependencies';
 import { type_of } from '../../expr/field-types';
 import { missing_in } from '../../session/connection/recovery';
@@ -221,7 +222,10 @@ export function empty_outdated(record: Record, asked: Asked) {
     .filled_by(Object.fromEntries(chosen.map(name => [name, true])))
     .filter(name => type(name).holds !== 'text');
   const follow = [...reactions.to(screen.model, names, record._values), ...filled_in];
-  const filled = follow.filter(name => !work.edits.is_typed(name));
+  // What the user has typed stays. If they have emptied a required value again, only the server knows it.
+  const is_missing = (name: string) =>
+    !is_set(record.get_value(name)) && !!record.get_field(name)?.must_be_filled_in(record);
+  const filled = follow.filter(name => !work.edits.is_typed(name) || is_missing(name));
   // The app repeats unanswered questions. Values that are empty already must not count as later changes, because a save may have
   // sent their edit since.
   const outdated = [
