@@ -140,3 +140,13 @@ test('a price that was typed without a network and emptied again comes from the 
   await all_sent();
   expect(made()).toMatchObject([{ product: 4, price: price_of(4) }]);
 });
+
+test('a stored line shows no price of its former product without a network, once two new lines got theirs', async () => {
+  const online = await open_sale(2);
+  for (const id of [3, 5]) await add_line(online.lines, { product: product(id) });
+  const { lines } = await open_sale();
+  phone.network(false);
+  const [line] = lines.getRecords() as Record[];
+  await choose(line!, { product: product(4) });
+  expect([line!.awaits('price'), line!.get_value('quantity')]).toEqual([true, 1]);
+});

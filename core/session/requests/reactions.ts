@@ -23,6 +23,8 @@ const key_of = (model: string, field: string, replaces: boolean) =>
 export class Reactions {
   private known = new Map<string, readonly string[]>();
   private keep?: (known: KnownReactions) => void;
+  /** The values that the server has given last after each single change. */
+  private readonly given = new Map<string, unknown>();
 
   /** Takes over what the device has kept, and tells it what is new from now on. */
   begin(known: KnownReactions, keep: (known: KnownReactions) => void) {
@@ -38,10 +40,18 @@ export class Reactions {
     const is_filled = (name: string) =>
       name !== field && !Array.isArray(answer[name]) && !Array.isArray(sent[name]);
     const filled = changed_in(answer, sent).filter(is_filled);
+    // People who only enter new lines never replace a price. Other products have other prices, but the same default quantity, so
+    // a value that differs between two answers follows from the choice.
+    const differing = filled.filter(name => {
+      const key = `${model} ${field} ${name}`;
+      const is_other = this.given.has(key) && !is_same_value(this.given.get(key), answer[name], 0);
+      this.given.set(key, answer[name]);
+      return is_other;
+    });
     const size = this.size;
     for (const replaces of [true, false]) {
       const key = key_of(model, field, replaces);
-      const names = filled.filter(name => is_set(sent[name]) === replaces);
+      const names = filled.filter(name => (is_set(sent[name]) || differing.includes(name)) === replaces);
       if (names.length) this.known.set(key, [...new Set([...(this.known.get(key) ?? []), ...names])]);
     }
     if (this.size > size) this.keep?.([...this.known]);
