@@ -20,6 +20,11 @@ async function begin(name: string, code?: string) {
   return form;
 }
 
+async function press(name: string) {
+  const question = connection.notifications.dialog_queue.at(-1);
+  await question!.callbackWrapper(question!.actions.find(each => each.name === name)!.callback);
+}
+
 test('a begun record waits in its whole form, for its own company', async () => {
   const form = await begin('Castro Tools');
   const context = connection.user_context as UserContext;
@@ -71,13 +76,23 @@ test('a begun record that the server refuses can wait', async () => {
   const begin_another = vi.fn();
   server.world.faults.add({ path: '/data/save', status: 400 });
   ask_about_begun(form, { begin_another });
-  const press = async (name: string) => {
-    const [question] = connection.notifications.dialog_queue;
-    await question!.callbackWrapper(question!.actions.find(each => each.name === name)!.callback);
-  };
   await press('Save & new');
   await press('Later');
   expect([begin_another.mock.calls.length, take_up(group(), 11)]).toEqual([1, form]);
+});
+
+test('after a lost answer, "Save & new" asks only whether the server has the record', async () => {
+  const form = await begin('Castro Tools', 'C-99');
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  await form.save_active_record();
+  ask_about_begun(form, { begin_another: vi.fn() });
+  await press('Save & new');
+  expect(connection.notifications.dialog_queue.map(({ message }) => message)).toEqual([
+    expect.stringContaining('Is it this one?'),
+  ]);
+  await press("Yes, that's it");
+  await until(() => !holds_unsaved(connection), 'the record of the server');
+  expect(server.world.db.all('party').filter(({ code }) => code === 'C-99')).toHaveLength(1);
 });
 
 test('the question before signing out names each begun record', async () => {

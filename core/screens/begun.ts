@@ -71,11 +71,14 @@ export function ask_about_begun(screen: Screen, ways: Ways, may_save = can_be_sa
   // The user has just saved it.
   if (screen.active_record && is_at_work(screen.active_record)) return put_off();
   const { are_saved, save, discard, about } = ways_on(unsaved_in(screen), begin_another, give_up);
+  const { connection } = screen;
   const save_or_ask = async (is_wanted: () => boolean) => {
-    if (!(await save(is_wanted)) && is_wanted()) ask_about_begun(screen, ways, false);
+    if ((await save(is_wanted)) || !is_wanted()) return;
+    // The save may have asked a question itself, whose answer saves the record. Until then, the record must not be put off.
+    if (connection.notifications.dialog_queue.at(-1) === question) ask_about_begun(screen, ways, false);
   };
-  ask_person(
-    screen.connection,
+  const question = ask_person(
+    connection,
     'You have begun this before and not saved it. Go on with it?',
     [
       ['Go on', 'primary'],
