@@ -150,3 +150,36 @@ test('a stored line shows no price of its former product without a network, once
   await choose(line!, { product: product(4) });
   expect([line!.awaits('price'), line!.get_value('quantity')]).toEqual([true, 1]);
 });
+
+test('a line made without a network can be corrected while the server creates it and its list is read', async () => {
+  const online = await open_sale(2);
+  await add_line(online.lines, { product: product(3) });
+  const { lines, save } = await open_sale();
+  phone.network(false);
+  await add_line(lines, { product: product(3) });
+  expect(await save()).toBeTruthy();
+  const line = lines.getRecords().find(row => row.get_value('note') === 'Mine') as Record;
+  const opened = lines.openFormView(line) as Screen;
+  await until(() => opened.default_save_action && active(opened), 'the form of the line');
+  type(opened, 'quantity', 50);
+  const { store } = phone;
+  const on_sent = store.on_sent.bind(store);
+  const told = new Promise<void>(resolve => {
+    vi.spyOn(store, 'on_sent').mockImplementation(async copies => {
+      await until(() => !phone.connection.offline_mode, 'the network');
+      await all_sent();
+      await vi.waitFor(async () => {
+        await lines.list_screen!.data.loadData(false, false, { unasked: true });
+        expect(lines.getRecords().every(({ id }) => Number(id) > 0)).toBe(true);
+      }, patience);
+      on_sent(copies);
+      resolve();
+    });
+  });
+  phone.network(true);
+  await told;
+  expect(await opened.default_save_action!.execute([active(opened)])).toBeTruthy();
+  expect(await save()).toBeTruthy();
+  await all_sent();
+  expect(made()).toMatchObject([{ product: 3, quantity: 50 }]);
+});

@@ -56,7 +56,9 @@ export function as_loaded(held: Record): Record {
   const { screen } = record;
   const id = identity_of(record)?.id ?? record.id;
   if (!saved_somewhere(id) || screen.loaded_records.includes(record)) return record;
-  return screen.get_record_by_id(id) ?? record;
+  // The server may have created it from a save of this device, and the list read it with its new id.
+  const created = screen.connection.db_handler?.pending.created.get(id);
+  return screen.get_record_by_id(id) ?? screen.get_record_by_id(created ?? id) ?? record;
 }
 
 export function replace_record(screen: Screen, record: Record, values: RecordValues): Record {
