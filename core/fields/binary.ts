@@ -11,7 +11,6 @@ import type { Screen } from '../screens/screen/screen';
 import type { Missing } from '../session/connection/recovery';
 import { translated } from '../session/language/translated';
 import { is_object } from '../session/requests/answers';
-import { Failure } from '../session/requests/failures';
 import { ask, is_download, is_id } from '../session/requests/reading';
 import { read_content, save_content } from './attachments';
 import { Field } from './field/field';
@@ -102,7 +101,7 @@ export class BinaryField extends Field {
     const { connection } = this.screen!;
     const answer = await ask(connection, '/field/binary_value', args, is_download, { blob: true, again });
     // For this request, servers say by JSON that there is no file.
-    if (!(answer instanceof Failure) && answer.data.type.startsWith('application/json')) return false;
+    if (is_download(answer) && answer.data.type.startsWith('application/json')) return false;
     return read_content(answer);
   }
   get_data(record: Record, again?: Missing): Promise<FileData> {

@@ -196,9 +196,9 @@ const awaited_names = (record: Record): string[] =>
  * the user has to fill them in if they are empty. Values that only the server knows are not among them.
  */
 function former_values(record: Record): RecordValues {
-  const { emptied } = record.work.edits;
-  const known = awaited_names(record).filter(name => emptied.has(name));
-  return Object.fromEntries(known.map(name => [name, emptied.get(name)]));
+  const former = record.work.edits.emptied;
+  const known = awaited_names(record).filter(name => former.has(name));
+  return Object.fromEntries(known.map(name => [name, former.get(name)]));
 }
 
 /** True if a save would leave former values on the server, such as the price of the former product. */
