@@ -26,6 +26,20 @@ import type { Record } from './record';
 import { latest_record } from './replacing';
 import { differing_values, edits_behind, note_unedited, take_over_values, unread_lists } from './values';
 
+/*
+ * Only the server knows what follows from an edit, such as the price from the product. What happens, in this order:
+ *
+ * 1. Question. An edit asks the server (`server_on_change`). Only the latest question of a record counts, so it includes
+ *    the earlier edits that have no answer yet (`ask`).
+ * 2. Answer. It replaces nothing that was typed after the edits of its question (`take_answer`).
+ * 3. Repeated question. If no answer comes, the edits stay in `work.unanswered`. The server is asked again as soon as it can
+ *    be reached, and before a save (`ask_again`).
+ * 4. Awaited values. Without a network, what follows from an edit is `undefined` until the answer comes (`empty_outdated`).
+ *    The server is asked with the values from before (`former_values`), because many servers calculate with them.
+ * 5. Refusal. If the server refuses the question, awaited values get back what stood there before. A save that waits for the
+ *    answer stops, so that the user can look at them (`fail`).
+ */
+
 /** Null if nothing follows from the change. */
 const is_reaction = or_null(object_with<RecordValues>({}));
 
@@ -117,12 +131,8 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
   const coming = [...(work.late ?? []), ...files_due(record), ...lists_due(record)];
   if (coming.length) await Promise.all(coming);
   while (asked.size && work.on_change === request) {
-    const unread = unread_lists(record).filter(name => asked.has(name));
-    if (unread.length) {
-      // The server can't calculate with a part of a list. It is asked again before a save.
-      leave_unanswered(record, new Map([...asked].filter(([name]) => unread.includes(name))));
-      asked = less(asked, unread);
-      if (asked.size) continue;
+    asked = without_unread_lists(record, asked);
+    if (!asked.size) {
       work.on_change = undefined;
       break;
     }
@@ -133,38 +143,67 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
     if (work.on_change !== request) break;
     if (given instanceof Failure) return fail(record, request, given);
     const answer = without_repeated(record, given ?? {});
-
-    const first = Math.min(...asked.values());
-    const last = Math.max(...asked.values());
-    const in_doubt = edits_behind(record, answer, values).filter(edit => first < edit && edit <= last);
-    if (in_doubt.length) {
-      // The answer would replace a value that was typed between these edits. It may react to an earlier edit or to a
-      // later one, so ask about the earlier ones alone.
-      asked = new Map([...asked].filter(([, edit]) => edit < Math.min(...in_doubt)));
+    const certain = edits_of_answer(record, asked, answer, values);
+    if (certain.size < asked.size) {
+      asked = certain;
       continue;
     }
-    const names = [...asked.keys()];
-    // Servers may write typed values in their own way, such as a phone number. These don't follow from the edit.
-    const filled = Object.entries(answer).filter(([name]) => !work.edits.is_typed(name));
-    if (names.every(name => record.get_field(name)?.on_change_method))
-      screen.connection.reactions.note(screen.model, names, Object.fromEntries(filled), values);
-    asked = less(request.asked, names);
-    request.asked = asked;
-    if (!asked.size) work.on_change = undefined;
-    if (work.unanswered) work.unanswered = less(work.unanswered, names);
-    const awaited = Object.entries(answer).filter(([name]) => record.awaits(field_of(name)));
-    const taken = {
-      ...(asked.size ? {} : former_values(record)),
-      ...work.edits.without_later(answer, last, request.knows),
-      ...Object.fromEntries(awaited),
-    };
-    record.apply_server_on_change(taken, {
-      sent: values,
-      asked: names,
-      edit: last,
-    });
+    take_answer(record, request, asked, answer, values);
+    asked = request.asked;
   }
   return true;
+}
+
+/** The server can't calculate with a part of a list. It is asked about such lists again before a save. */
+function without_unread_lists(record: Record, asked: Asked): Asked {
+  const unread = unread_lists(record).filter(name => asked.has(name));
+  if (unread.length) leave_unanswered(record, new Map([...asked].filter(([name]) => unread.includes(name))));
+  return less(asked, unread);
+}
+
+/**
+ * The edits to which the answer certainly reacts. If it would replace a value that was typed between the edits, it may react
+ * to an earlier or to a later one, so the server must be asked about the earlier ones alone.
+ */
+function edits_of_answer(record: Record, asked: Asked, answer: RecordValues, sent: RecordValues): Asked {
+  const edits = [...asked.values()];
+  const typed_between = edits_behind(record, answer, sent).filter(
+    edit => Math.min(...edits) < edit && edit <= Math.max(...edits),
+  );
+  return new Map([...asked].filter(([, edit]) => !typed_between.some(typed => typed <= edit)));
+}
+
+/** Writes the answer about the edits `asked` into the record. */
+function take_answer(
+  record: Record,
+  request: PendingRequest,
+  asked: Asked,
+  answer: RecordValues,
+  sent: RecordValues,
+) {
+  const { work } = record;
+  const names = [...asked.keys()];
+  const edit = Math.max(...asked.values());
+  note_reactions(record, names, answer, sent);
+  request.asked = less(request.asked, names);
+  if (!request.asked.size) work.on_change = undefined;
+  if (work.unanswered) work.unanswered = less(work.unanswered, names);
+  const awaited = Object.entries(answer).filter(([name]) => record.awaits(field_of(name)));
+  const taken = {
+    ...(request.asked.size ? {} : former_values(record)),
+    ...work.edits.without_later(answer, edit, request.knows),
+    ...Object.fromEntries(awaited),
+  };
+  record.apply_server_on_change(taken, { sent, asked: names, edit });
+}
+
+/** Remembers what follows from these fields, for times without a network. */
+function note_reactions(record: Record, names: string[], answer: RecordValues, sent: RecordValues) {
+  const { screen, work } = record;
+  if (!names.every(name => record.get_field(name)?.on_change_method)) return;
+  // Servers may write typed values in their own way, such as a phone number. These don't follow from the edit.
+  const filled = Object.entries(answer).filter(([name]) => !work.edits.is_typed(name));
+  screen.connection.reactions.note(screen.model, names, Object.fromEntries(filled), sent);
 }
 
 function fail(record: Record, { asked, silent }: PendingRequest, failure: Failure): boolean {
@@ -209,23 +248,11 @@ export const lacks_answer = (record: Record): boolean =>
 /** Offline, empties the values that follow from these edits, and those computed from what scripts have changed since. */
 export function empty_outdated(record: Record, asked: Asked) {
   const { screen, work } = record;
-  const { offline_mode, reactions } = screen.connection;
-  if (!offline_mode) return;
+  if (!screen.connection.offline_mode) return;
   const edits = [...asked.values()];
   const names = [...asked.keys()];
   const changed = [...names, ...changes_since(record, Math.min(...edits) - 1)];
-  // Values that the server has filled in here after an earlier choice, such as of another product. It may also have written a
-  // typed text in its own way.
-  const type = (name: string) => type_of(record.get_field(name)?.type ?? '');
-  const chosen = names.filter(name => !type(name).holds && !type(name).shows);
-  const filled_in = work.edits
-    .filled_by(Object.fromEntries(chosen.map(name => [name, true])))
-    .filter(name => type(name).holds !== 'text');
-  const follow = [...reactions.to(screen.model, names, record._values), ...filled_in];
-  // What the user has typed stays. If they have emptied a required value again, only the server knows it.
-  const is_missing = (name: string) =>
-    !is_set(record.get_value(name)) && !!record.get_field(name)?.must_be_filled_in(record);
-  const filled = follow.filter(name => !work.edits.is_typed(name) || is_missing(name));
+  const filled = filled_by_answer(record, names);
   // The app repeats unanswered questions. Values that are empty already must not count as later changes, because a save may have
   // sent their edit since.
   const outdated = [
@@ -235,6 +262,27 @@ export function empty_outdated(record: Record, asked: Asked) {
   if (!outdated.length) return;
   for (const name of outdated) work.edits.emptied.set(name, record.get_value(name) ?? null);
   apply_answer(record, emptied(outdated), { asked: changed, edit: Math.max(...edits) });
+}
+
+/** The values that the server will fill in when it answers about these fields. */
+function filled_by_answer(record: Record, names: string[]): string[] {
+  const { screen, work } = record;
+  const { reactions } = screen.connection;
+  const follow = [...reactions.to(screen.model, names, record._values), ...filled_by_choice(record, names)];
+  // What the user has typed stays. If they have emptied a required value again, only the server knows it.
+  const is_missing = (name: string) =>
+    !is_set(record.get_value(name)) && !!record.get_field(name)?.must_be_filled_in(record);
+  return follow.filter(name => !work.edits.is_typed(name) || is_missing(name));
+}
+
+/** The values that the server has filled in here after an earlier choice in these fields, such as of another product. */
+function filled_by_choice(record: Record, names: string[]): string[] {
+  const type = (name: string) => type_of(record.get_field(name)?.type ?? '');
+  const chosen = names.filter(name => !type(name).holds && !type(name).shows);
+  // The server may also have written a typed text in its own way.
+  return record.work.edits
+    .filled_by(Object.fromEntries(chosen.map(name => [name, true])))
+    .filter(name => type(name).holds !== 'text');
 }
 
 function leave_unanswered(record: Record, asked: Asked) {
