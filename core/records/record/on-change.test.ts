@@ -344,3 +344,43 @@ test('a field that large sales need stays in sight while the answer about their 
     expect(comment.is_visible(active(form))).toBe(true);
   }
 });
+
+test.each<[string, 'fails' | 'is lost', object]>([
+  ['the server fails with its product', 'fails', { discount: 15 }],
+  ['the first answer about its product got lost', 'is lost', { discount: 15, price: 189 }],
+])('a line is saved with its discount, although %s', async (_case, first, expected) => {
+  const { db, faults } = server.world;
+  const answers = vi.spyOn(db.model('sale.line')!, 'on_change');
+  // The server repeats the former price, unless it is asked about the product.
+  answers.mockImplementation(({ quantity, price }, changed) => {
+    if (changed.includes('product') && first === 'fails') throw new Error('No price list');
+    return { price: changed.includes('product') ? 189 : price, discount: Number(quantity) >= 10 ? 15 : 0 };
+  });
+  onTestFinished(() => answers.mockRestore());
+  const { form, lines } = await open_lines();
+  const [line] = lines.getRecords() as [Record];
+  line.get_field('quantity')!.on_change_method = true;
+  if (first === 'is lost') faults.add({ path: '/data/on_change', drop: 'before', times: 1 });
+  for (const [name, value] of Object.entries({ product: linked({ id: 4 }), quantity: 12 })) {
+    line.get_field(name)!.choose(value, line);
+    await line.answered();
+  }
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect(db.get('sale.line', line.id as number)).toMatchObject({ product: 4, quantity: 12, ...expected });
+});
+
+test('a new line still needs a price after its form was closed without saving a typed one', async () => {
+  const { lines } = await open_lines();
+  const row = lines.addRecord({ values: { product: 3, quantity: 1 } });
+  const open_form = async () => {
+    const form = lines.openFormView(row) as Screen;
+    await until(() => form.default_save_action && form.active_record, 'the form of the line');
+    return form;
+  };
+  const form = await open_form();
+  type(form, 'price', 5);
+  lines.flush_open_form();
+  form._on_modal_close?.();
+  lines.return_to_list();
+  expect(active(await open_form()).validate()).toBe(false);
+});

@@ -77,10 +77,11 @@ export function server_on_change(
 function ask(record: Record, asked: Asked, silent: boolean, knows = 0): Promise<boolean> {
   const { work } = record;
   const open = work.on_change;
+  const has_failed = ([name, edit]: [string, number]) => work.failed?.get(name) === edit;
   const request: PendingRequest = {
-    // Include earlier edits that still need an answer. Many servers repeat the former price, which would then count as the
-    // answer about another product.
-    asked: new Map([...still_asked(record), ...asked]),
+    // Include earlier edits whose answer was lost. Many servers repeat the former price, which would then count as the answer
+    // about another product. Leave out edits with which the server has failed, because it would fail again.
+    asked: new Map([...[...still_asked(record)].filter(each => !has_failed(each)), ...asked]),
     silent: silent && (open?.silent ?? true),
     knows: Math.max(knows, open?.knows ?? 0),
     done: Promise.resolve(true),
@@ -209,6 +210,8 @@ function note_reactions(record: Record, names: string[], answer: RecordValues, s
 function fail(record: Record, { asked, silent }: PendingRequest, failure: Failure): boolean {
   const { screen, work } = record;
   work.on_change = undefined;
+  const others = less(work.failed ?? new Map(), [...asked.keys()]);
+  work.failed = failure.kind === 'refused' ? new Map([...others, ...asked]) : others;
   // After the next sign-in, the server is asked again.
   const has_ended = failure.kind === 'ended';
   if (has_ended || may_succeed_later(failure)) leave_unanswered(record, asked);
