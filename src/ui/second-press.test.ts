@@ -4,6 +4,13 @@ import { beforeEach, expect, test, vi } from 'vitest';
 const touch = (timestamp: number, pageX = 100, more: object = {}) =>
   ({ nativeEvent: { timestamp, pageX, pageY: 100, ...more } }) as unknown as GestureResponderEvent;
 
+/** A click of a mouse in a browser. `detail` counts the clicks at the same place. */
+const click = (timeStamp: number, detail = 1) =>
+  ({
+    nativeEvent: { pageX: 100, pageY: 100, pointerType: 'mouse', detail },
+    timeStamp,
+  }) as unknown as GestureResponderEvent;
+
 let is_aimed: typeof import('./second-press').is_aimed;
 let is_intended: typeof import('./second-press').is_intended;
 let note_touch: typeof import('./second-press').note_touch;
@@ -20,12 +27,21 @@ test.each<[string, GestureResponderEvent, string | undefined, string | undefined
   ['for the same step again', touch(200), 'step', 'step', true],
   ['for a step that has just come into sight', touch(200), undefined, 'step', false],
   ['on a button that the first press has brought there', touch(200), 'step', undefined, false],
-  ['of a mouse', touch(200, 100, { pointerType: 'mouse' }), undefined, undefined, true],
   ['of a screen reader', { nativeEvent: {}, timeStamp: 200 } as never, undefined, undefined, true],
   ['of a key', { key: 'Enter', timeStamp: 200 } as never, undefined, undefined, true],
 ])('whether a second press counts: %s', (_case, second, first_repeats, repeats, expected) => {
   expect(is_intended(touch(0), first_repeats)).toBe(true);
   expect(is_intended(second, repeats)).toBe(expected);
+});
+
+test.each<[string, string | undefined, string | undefined, boolean]>([
+  ['"Invoice"', undefined, undefined, false],
+  ['"Next page"', 'step', 'step', true],
+  ['a button that brings "Next page" there', undefined, 'step', false],
+])('whether both clicks of a double click on %s count', (_case, first, second, expected) => {
+  expect(is_intended(click(0), first)).toBe(true);
+  expect(is_intended(click(150, 2), second)).toBe(expected);
+  expect(is_intended(click(900), second)).toBe(true);
 });
 
 test.each([

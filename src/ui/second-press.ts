@@ -19,6 +19,9 @@ interface Place {
 /** The last press that counted. Before the time `until`, a press at the same place needs the same `repeats`. */
 let last: (Place & { until: number; repeats?: string }) | undefined;
 
+/** The `repeats` of the last click that counted. */
+let clicked: string | undefined;
+
 /** The latest touch, whether or not it pressed something. `noted_at` is when the app got it. */
 let touched: (Place & { time: number; noted_at: number }) | undefined;
 
@@ -33,25 +36,24 @@ export function note_foreign_press() {
   if (touched) last = { x: touched.x, y: touched.y, until: touched.time + soon };
 }
 
+/** In browsers, `detail` counts the clicks at one place, whatever they hit. There, a key has no `nativeEvent`. */
+const details_of = ({
+  nativeEvent,
+}: GestureResponderEvent): Partial<typeof nativeEvent> & { pointerType?: string; detail?: number } =>
+  nativeEvent ?? {};
+
 /** Position and time of a touch. Undefined for a mouse, which is precise, and for keys and screen readers. */
-function touch_of({ nativeEvent, timeStamp }: GestureResponderEvent): (Place & { time: number }) | undefined {
-  // In browsers, the event of a key has no `nativeEvent`.
-  const { pageX, pageY, timestamp, pointerType }: Partial<typeof nativeEvent> & { pointerType?: string } =
-    nativeEvent ?? {};
+function touch_of(event: GestureResponderEvent): (Place & { time: number }) | undefined {
+  const { pageX, pageY, timestamp, pointerType } = details_of(event);
   if (pageX === undefined || pageY === undefined || pointerType === 'mouse' || pointerType === '') return;
   // The time of the touch itself: a busy app gets the event later.
-  return { x: pageX, y: pageY, time: timestamp ?? timeStamp };
-}
-
-/** The second click of a double click, or a further one. The browser counts them, whatever they hit. */
-function is_repeated_click({ nativeEvent }: GestureResponderEvent): boolean {
-  const { detail = 0 }: Partial<typeof nativeEvent> & { detail?: number } = nativeEvent ?? {};
-  return detail > 1;
+  return { x: pageX, y: pageY, time: timestamp ?? event.timeStamp };
 }
 
 /** False if the press was meant for what was there before: what it has hit had just moved there, at `moved_at`. */
 export function is_aimed(event: GestureResponderEvent, moved_at: number): boolean {
-  const pressed_at = touch_of(event) ? touched?.noted_at : is_repeated_click(event) && performance.now();
+  const { detail = 0 } = details_of(event);
+  const pressed_at = touch_of(event) ? touched?.noted_at : detail > 1 && performance.now();
   const since = pressed_at ? pressed_at - moved_at : on_its_way;
   return since < 0 || since >= on_its_way;
 }
@@ -59,11 +61,17 @@ export function is_aimed(event: GestureResponderEvent, moved_at: number): boolea
 /**
  * Whether a press is intended. A quick second touch often hits a button that has just appeared there, before the user
  * could read it. Such a touch counts only if both presses have the same name in `repeats`. With `is_known`, the user
- * expects the button there, such as the one for the next line after "Save", and the touch counts sooner.
+ * expects the button there, such as the one for the next line after "Save", and the touch counts sooner. The second
+ * click of a double click needs the same name, too.
  */
 export function is_intended(event: GestureResponderEvent, repeats?: string, is_known = false): boolean {
   const touch = touch_of(event);
-  if (!touch) return true;
+  if (!touch) {
+    const { detail = 0 } = details_of(event);
+    if (detail > 1 && (!repeats || repeats !== clicked)) return false;
+    clicked = repeats;
+    return true;
+  }
   const { x, y, time } = touch;
   const head_start = is_known ? soon - awaited : 0;
   if (last && time + head_start < last.until && Math.hypot(x - last.x, y - last.y) < near) {
