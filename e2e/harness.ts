@@ -59,6 +59,18 @@ function let_presses_wait(page: Page) {
   }
 }
 
+/**
+ * Runs in the page. Journeys click sooner than any hand, and the app ignores clicks on what has only just moved there.
+ * Without the sign of a mouse, their clicks count like the presses of a screen reader.
+ */
+function click_without_mouse() {
+  const hide_mouse = (event: MouseEvent) => {
+    if ((event as PointerEvent).pointerType === 'mouse')
+      Object.defineProperty(event, 'pointerType', { value: '' });
+  };
+  addEventListener('click', hide_mouse, true);
+}
+
 export interface Journey {
   /** The date for the server and all browsers, whose clocks stand still in UTC. Default: the real time. */
   today?: string;
@@ -90,6 +102,7 @@ export const journey = base.extend<Journey>({
         ...options,
       });
       context.setDefaultTimeout(step_timeout);
+      await context.addInitScript(click_without_mouse);
       if (today) await context.clock.setFixedTime(new Date(`${today}T12:00Z`));
       const page = await context.newPage();
       let_presses_wait(page);

@@ -19,7 +19,7 @@ import {
 } from './harness.ts';
 
 async function open_task(page: Page, title: string) {
-  // By mouse, as a quick touch on a row that has just moved up doesn't count.
+  // By a click, as a quick touch on a row that has just moved up doesn't count.
   await page.getByRole('button', { name: title, exact: true }).filter({ visible: true }).click();
   await expect.poll(() => field(page, 'Title').inputValue()).toBe(title);
 }
@@ -90,7 +90,7 @@ journey('the return key starts a search, and its filter shows the operator', asy
 /** On a screen of this size, buttons of a dialog lie above those of the list behind, as on many phones. */
 const tall_phone = { width: 412, height: 915 };
 
-// Steps that only lead to a double press use mouse clicks, which the app never takes for double presses.
+// Steps that only lead to a double press use `click`, which the app never takes for a double press.
 
 /** Waits long enough for an unwanted second press to have an effect. */
 const nothing_follows = (page: Page) => page.waitForTimeout(500);

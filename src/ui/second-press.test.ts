@@ -1,8 +1,8 @@
 import type { GestureResponderEvent } from 'react-native';
 import { beforeEach, expect, test, vi } from 'vitest';
 
-const touch = (timestamp: number, pageX = 100, more: object = {}) =>
-  ({ nativeEvent: { timestamp, pageX, pageY: 100, ...more } }) as unknown as GestureResponderEvent;
+const touch = (timestamp: number, pageX = 100) =>
+  ({ nativeEvent: { timestamp, pageX, pageY: 100 } }) as unknown as GestureResponderEvent;
 
 /** A click of a mouse in a browser. `detail` counts the clicks at the same place. */
 const click = (timeStamp: number, detail = 1) =>
@@ -57,17 +57,20 @@ test('rapid presses count once, and a slower new attempt counts again', () => {
   expect(pressed([5000, 5500, 5900])).toEqual([5000, 5900]);
 });
 
-test.each<[string, number, object, boolean]>([
-  ['just after it has moved there', 20, {}, false],
-  ['half a second later', 500, {}, true],
-  ['that began before it has moved away', -20, {}, true],
-  ['of a mouse', 20, { pointerType: 'mouse' }, true],
-  ['of a double click', 20, { pointerType: 'mouse', detail: 2 }, false],
-])('whether a touch on a row counts %s', (_case, later, more, expected) => {
-  const moved_at = 10_000;
+const moved_at = 10_000;
+const browser_touch = { nativeEvent: { pageX: 100, pageY: 100, pointerType: 'touch' } } as never;
+
+test.each<[string, number, GestureResponderEvent, boolean]>([
+  ['a touch just after it has moved there', 20, touch(0), false],
+  ['a touch half a second later', 500, touch(0), true],
+  ['a touch that began before it has moved away', -20, touch(0), true],
+  // The browser clicks what has moved there in the meantime.
+  ['a touch in a browser that began before', -20, browser_touch, false],
+  ['a click 200 ms later', 0, click(moved_at + 200), false],
+  ['a click 300 ms later', 0, click(moved_at + 300), true],
+])('whether a row counts %s', (_case, later, press, expected) => {
   const clock = vi.spyOn(performance, 'now').mockReturnValue(moved_at + later);
   note_touch(touch(0));
-  clock.mockReturnValue(moved_at + 100);
-  expect(is_aimed(touch(0, 100, more), moved_at)).toBe(expected);
   clock.mockRestore();
+  expect(is_aimed(press, moved_at)).toBe(expected);
 });

@@ -8,6 +8,8 @@ const awaited = 450;
 const hammering = 300;
 /** In ms after something has moved: a finger may still be on its way to what was there before. */
 const on_its_way = 500;
+/** The same for the click of a mouse. At 300 ms, clicks that users mean are ignored, too. */
+const click_on_its_way = 250;
 /** In points: touches closer than this are at the same place. */
 const near = 40;
 
@@ -52,10 +54,13 @@ function touch_of(event: GestureResponderEvent): (Place & { time: number }) | un
 
 /** False if the press was meant for what was there before: what it has hit had just moved there, at `moved_at`. */
 export function is_aimed(event: GestureResponderEvent, moved_at: number): boolean {
-  const { detail = 0 } = details_of(event);
-  const pressed_at = touch_of(event) ? touched?.noted_at : detail > 1 && performance.now();
-  const since = pressed_at ? pressed_at - moved_at : on_its_way;
-  return since < 0 || since >= on_its_way;
+  const { pointerType, timestamp } = details_of(event);
+  if (pointerType === 'mouse') return event.timeStamp - moved_at >= click_on_its_way;
+  if (!touch_of(event) || !touched) return true;
+  const since = touched.noted_at - moved_at;
+  // A phone presses what the touch began on, wherever that is by now. A browser clicks what lies there at its end.
+  const is_phone = timestamp !== undefined;
+  return since >= on_its_way || (is_phone && since < 0);
 }
 
 /**
