@@ -10,6 +10,7 @@ import {
   open_sale,
   pick,
   sign_in,
+  still_box,
 } from './harness.ts';
 
 const open_list = (page: Page) => open_route(page, 'Sales', 'Sales and customers');
@@ -121,7 +122,8 @@ journey('a begun sale is there again after a restart of the app', async ({ page,
   await open_route(page, 'Parties', 'Sales and customers');
   await expect.poll(() => is_kept(page, 'Sale: Castro Tools')).toBe(true);
   await page.reload();
-  await page.getByText('Not saved yet: Sale: Castro Tools').click();
+  await page.getByText('Not saved yet: Sale: Castro Tools').waitFor();
+  await button(page, 'Open').click();
   await see_customer(page, 'Castro Tools');
   await look_up(page, 'S-0003');
   await press_new(page);
@@ -133,6 +135,23 @@ journey('a begun sale is there again after a restart of the app', async ({ page,
   await expect.poll(() => server.world.db.all('sale').at(-1)!.party).toBe(3);
   await expect.poll(() => is_kept(page, 'Sale: Castro Tools')).toBe(false);
 });
+
+journey(
+  'a tap on a sale that lies below the message of a begun one closes the message',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await begin_sale(page);
+    await open_list(page);
+    const message = page.getByText('Not saved yet: Sale: Castro Tools');
+    await message.waitFor();
+    const sale = page.getByText('S-0001 -');
+    const { x, y } = await still_box(sale);
+    await page.touchscreen.tap(x + 20, y + 5);
+    await message.waitFor({ state: 'detached' });
+    await sale.click();
+    await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0001');
+  },
+);
 
 journey(
   'a half-typed dialog is named at each start, and "Open" leads to its sale',
@@ -157,7 +176,7 @@ journey(
     await page.reload();
     await message.waitFor();
     await page.reload();
-    await message.click();
+    await button(page, 'Open').click();
     await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0002');
     await button(page, 'Call off').click();
     await expect.poll(() => reason.inputValue()).toBe('Moves to Leeds');

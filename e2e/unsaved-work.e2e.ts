@@ -320,7 +320,7 @@ journey(
     await field(page, 'Comment').fill('Ring twice');
     await open_route(page, 'Parties');
     const message = page.getByRole('status', { name: /Not saved yet: Sale: S-0002/ });
-    await message.click();
+    await button(page, 'Open').click();
     await expect.poll(() => field(page, 'Comment').filter({ visible: true }).inputValue()).toBe('Ring twice');
     expect(await page.getByRole('dialog').count()).toBe(0);
 

@@ -7,7 +7,7 @@ const awaited = 450;
 /** In ms: after an ignored press, the next one must wait this long. Rapid pressing is quicker, a new attempt slower. */
 const hammering = 300;
 /** In ms after something has moved: a finger may still be on its way to what was there before. */
-const on_its_way = 500;
+export const on_its_way = 500;
 /** The same for the click of a mouse. At 300 ms, clicks that users mean are ignored, too. */
 const click_on_its_way = 250;
 /** In points: touches closer than this are at the same place. */

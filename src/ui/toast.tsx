@@ -12,8 +12,10 @@ import {
 } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Icon, type IconProps } from './icon';
+import { MovedAt } from './moved-rows';
 import { Pressable } from './pressable';
 import { ScrollView } from './scroll-view';
+import { on_its_way } from './second-press';
 import { elevation, fills_row, radii, spacing, typography, useTokens } from './tokens';
 
 export type ToastType = 'success' | 'info' | 'error';
@@ -23,7 +25,7 @@ interface ToastOptions {
   text: string;
   /** How long the toast stays, in ms. With Infinity it stays until the caller hides it. */
   duration?: number;
-  /** What a press on the toast does besides closing it. */
+  /** Adds a button, which also closes the toast. */
   action?: { label: string; run(): unknown };
 }
 
@@ -182,11 +184,13 @@ const ToastCard = observer(({ toast, room, is_stacked, is_behind, expand }: Toas
     Animated.timing(appear, { toValue: 1, duration: 180, useNativeDriver: false }).start();
   }, [appear]);
   const [height, set_height] = useState(0);
+  const came_at = useState(() => performance.now())[0];
   const { bg, fg, border } = colors.state[toast.type];
   const { icon, words } = split_sign(toast.text);
   const translateY = appear.interpolate({ inputRange: [0, 1], outputRange: [-12, 0] });
   const is_success = toast.type === 'success';
   const hides = !!expand && (is_stacked || height > room! + 1);
+  const action = hides ? undefined : toast.action;
   const text = (
     <Text style={[typography.body, is_success && styles.brief_words, { color: fg }]}>{words}</Text>
   );
@@ -199,37 +203,48 @@ const ToastCard = observer(({ toast, room, is_stacked, is_behind, expand }: Toas
         { opacity: appear, transform: [{ translateY }] },
       ]}
     >
-      <Pressable
-        role={toast.type === 'error' ? 'alert' : ('status' as 'alert')}
-        aria-live={toast.type === 'error' ? 'assertive' : 'polite'}
-        aria-label={toast.text}
-        repeats={hides ? undefined : 'close notice'}
-        onPress={() => {
-          if (hides) return expand();
-          remove([toast]);
-          toast.action?.run();
-        }}
-        style={[styles.card, { backgroundColor: bg, borderColor: border }]}
-      >
-        {icon ? <Icon name={icon} size={22} color={fg} /> : null}
-        {is_success ? (
-          text
-        ) : (
-          <ScrollView
-            scrollEnabled={!hides}
-            keyboardShouldPersistTaps="always"
-            onContentSizeChange={(_width, height) => set_height(height)}
-            style={[fills_row, { maxHeight: room }]}
+      <View style={[styles.card, { backgroundColor: bg, borderColor: border }]}>
+        {/* Closes the toast at once, but not by a touch that began before the toast was there. */}
+        <MovedAt value={() => came_at - on_its_way}>
+          <Pressable
+            role={toast.type === 'error' ? 'alert' : ('status' as 'alert')}
+            aria-live={toast.type === 'error' ? 'assertive' : 'polite'}
+            aria-label={toast.text}
+            repeats={hides ? undefined : 'close notice'}
+            onPress={() => (hides ? expand() : remove([toast]))}
+            style={[styles.notice, action && styles.beside_action]}
           >
-            {text}
-          </ScrollView>
-        )}
-        {hides ? (
-          <Icon name="expand-more" size={24} color={fg} />
-        ) : toast.action ? (
-          <Text style={[typography.titleSmall, { color: fg }]}>{toast.action.label}</Text>
+            {icon ? <Icon name={icon} size={22} color={fg} /> : null}
+            {is_success ? (
+              text
+            ) : (
+              <ScrollView
+                scrollEnabled={!hides}
+                keyboardShouldPersistTaps="always"
+                onContentSizeChange={(_width, height) => set_height(height)}
+                style={[fills_row, { maxHeight: room }]}
+              >
+                {text}
+              </ScrollView>
+            )}
+            {hides ? <Icon name="expand-more" size={24} color={fg} /> : null}
+          </Pressable>
+        </MovedAt>
+        {action ? (
+          <MovedAt value={() => came_at}>
+            <Pressable
+              role="button"
+              onPress={() => {
+                remove([toast]);
+                action.run();
+              }}
+              style={styles.action}
+            >
+              <Text style={[typography.titleSmall, { color: fg }]}>{action.label}</Text>
+            </Pressable>
+          </MovedAt>
         ) : null}
-      </Pressable>
+      </View>
     </Animated.View>
   );
 });
@@ -354,13 +369,20 @@ const styles = StyleSheet.create({
   brief_words: { flexShrink: 1 },
   card: {
     flexDirection: 'row',
-    alignItems: 'center',
-    gap: spacing.md,
     borderWidth: 1,
     borderRadius: radii.lg,
     minHeight: 52,
-    paddingVertical: spacing.sm,
-    paddingHorizontal: spacing.lg,
     ...elevation.high,
   },
+  notice: {
+    flexDirection: 'row',
+    flexShrink: 1,
+    flexGrow: 1,
+    alignItems: 'center',
+    gap: spacing.md,
+    paddingVertical: spacing.sm,
+    paddingHorizontal: spacing.lg,
+  },
+  beside_action: { paddingRight: 0 },
+  action: { justifyContent: 'center', paddingLeft: spacing.md, paddingRight: spacing.lg },
 });
