@@ -89,11 +89,15 @@ export async function reload_values(
   return is_in_doubt ? reload_values(latest, true, must_read) : record;
 }
 
-/** Reads many rows of a list with few requests. Their unsaved edits stay, unless `take` does something else. */
+/**
+ * Reads many rows of a list with few requests. Their unsaved edits stay, unless `take` does something else. `owner` stays the
+ * same when the rows are read again after a failure.
+ */
 export async function reload_rows(
   group: RecordGroup,
   records: readonly Record[],
   take = (record: Record, row: RecordValues, asked_at: number) => take_row(record, row, true, asked_at),
+  owner: object = records,
 ): Promise<void> {
   if (group.screen.data_origin === 'model_mixin') {
     // A list that mixes models can't search its rows by id.
@@ -101,8 +105,8 @@ export async function reload_rows(
     return;
   }
   const asked_at = next_moment();
-  const read_again = () => reload_rows(group, latest_records(records), take);
-  const again = missing_in(group.screen.records_screen, 'values', read_again, records);
+  const read_again = () => reload_rows(group, latest_records(records), take, owner);
+  const again = missing_in(group.screen.records_screen, 'values', read_again, owner);
   const by_id = new Map(records.map(record => [record.id, record]));
   for (const ids of portions_of([...by_id.keys()])) {
     const rows = await read_rows_apart(group, [['id', 'in', ids]], { limit: ids.length, again });

@@ -91,7 +91,7 @@ export class Connection {
   @observableRef accessor db_handler: Database | undefined;
   @observable accessor offline_mode = false;
   readonly server_search = new network.ServerSearch(this);
-  readonly recovery = new Recovery();
+  readonly recovery = new Recovery(() => this.offline_mode);
   readonly reactions = new Reactions();
   /** Number of reads that wait for the server. Long loads in the background let them go first. */
   reading = 0;

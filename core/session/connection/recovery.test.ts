@@ -1,6 +1,6 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
-import { quiet } from '../../testing';
+import { change_delays, quiet } from '../../testing';
 import { type Missing, missing, Recovery } from './recovery';
 
 with_server();
@@ -12,7 +12,8 @@ const counted = () =>
 
 test('reads only the shown record again, not those opened before it', async () => {
   // The test itself starts each recovery, so that no timer does on a slow machine.
-  vi.spyOn(connection.recovery, 'recover_later').mockImplementation(() => {});
+  const clock = change_delays(delay => (delay < 1000 ? delay : delay * 100));
+  onTestFinished(() => clock.mockRestore());
   server.world.faults.add({ path: '/attachment/count/*', status: 503 });
   const form = await open_view(connection, 11, { current_search: [['id', '=', 1]] });
   for (const id of [2, 3, 4, 4]) {
@@ -40,18 +41,48 @@ test('reads again what failed, also if nothing else is read', async () => {
 });
 
 test.each([
-  ['5 seconds after the network is back', true, 5000],
-  ['a minute after a server that fails for long works again', false, 60_000],
-])('reads again at the latest %s', async (_case, is_silent, longest) => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const recovery = new Recovery();
+  ['5 seconds after the network is back', true, false, 0, 5000],
+  ['a minute after a server that fails for long works again', false, false, 0, 60_000],
+  ['a minute after an overloaded server, which fails late, works again', false, false, 3000, 63_000],
+  ['a minute later while the device works offline', true, true, 0, 60_000],
+])('reads again at the latest %s', async (_case, is_silent, offline_mode, fails_after, longest) => {
+  vi.useFakeTimers();
+  const { recovery } = connection;
   recovery.is_silent = is_silent;
-  const read = vi.fn(() => recovery.read_later({ wanted: () => true, read }));
+  connection.offline_mode = offline_mode;
+  const owner = {};
+  const read = vi.fn(
+    () => void setTimeout(() => recovery.read_later(missing(owner, 'rows', read)), fails_after),
+  );
   read();
   await vi.advanceTimersByTimeAsync(300_000);
   read.mockClear();
   await vi.advanceTimersByTimeAsync(longest);
   expect(read).toHaveBeenCalledOnce();
+  vi.useRealTimers();
+});
+
+test('reads lost data again after a second, although other data has been failing for minutes', async () => {
+  vi.useFakeTimers();
+  const recovery = new Recovery();
+  const menu = {};
+  const read_menu = vi.fn(() => recovery.read_later(missing(menu, 'menu', read_menu)));
+  read_menu();
+  await vi.advanceTimersByTimeAsync(300_000);
+  const total = {};
+  for (let times = 0; times < 5; times++) {
+    const read_total = vi.fn();
+    recovery.read_later(missing(total, 'total', read_total));
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(read_total).toHaveBeenCalledOnce();
+    await vi.advanceTimersByTimeAsync(10_000);
+  }
+  // What gets lost when the network has just returned is read soon, too.
+  recovery.recover();
+  await vi.advanceTimersByTimeAsync(0);
+  read_menu.mockClear();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(read_menu).toHaveBeenCalledOnce();
   vi.useRealTimers();
 });
 
