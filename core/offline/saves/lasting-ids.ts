@@ -41,10 +41,12 @@ export function lasting_ids_in(value: unknown, found = new Set<number>()): Set<n
 
 /** Gives lasting ids to the new records of a save, and to new rows in their lists. */
 export function with_lasting_ids(values: { [key: string]: StoredRow }) {
+  /** The ids in the request of all records and rows, by those that they have now. */
   const sent_as = new Map<string, string>();
   const named = (record: StoredRow): StoredRow => {
     const is_known = record.id > 0 || is_lasting(record.id);
     const id = is_known ? record.id : lasting_id();
+    sent_as.set(String(id), String(record.id));
     // As in JSON, undefined values are left out.
     const given = Object.entries(record).filter(([, value]) => value !== undefined);
     const members = given.map(([name, value]) => [

@@ -249,6 +249,63 @@ test('a new line that is made equal to the next one while both are on their way 
   expect(on_server(1)).toEqual([...first, '3,2,Blue', '3,2,Blue'].sort());
 });
 
+/** A colleague adds a line to the first sale. */
+const by_colleague = (note: string) =>
+  server.world.db.insert('sale.line', { sale: 1, product: 3, quantity: 2, price: 5, discount: 0, note });
+
+test.each([
+  ['a similar one', 'eva@example.com'],
+  ['a similar one on a server that keeps only the ids of done work', 'rita@example.com'],
+])('a new line is corrected beside that of a colleague: %s', async (_case, email) => {
+  await phone.get_ready(email);
+  const form = await open_sale(1);
+  by_colleague('Theirs');
+  phone.network(false);
+  form.add('Wrong');
+  await form.save();
+  form.line('Wrong').set_value('note', 'Right');
+  await form.save();
+  phone.network(true);
+  await all_sent();
+  expect(on_server(1)).toEqual([...first, '3,2,Right', '3,2,Theirs'].sort());
+});
+
+test('a line that an older version of the app has sent is corrected beside that of a colleague', async () => {
+  const { form, release } = await hold_lines('*/_bulk_docs', 'Wrong');
+  const { pending } = phone.store;
+  const [save] = pending.own;
+  await pending.write(save, { ...pending.note_of(save)!, sent: undefined });
+  by_colleague('Theirs');
+  phone.network(false);
+  form.line('Wrong').set_value('note', 'Right');
+  await form.save();
+  release();
+  phone.network(true);
+  await all_sent();
+  expect(on_server(1)).toEqual([...first, '3,2,Right', '3,2,Theirs'].sort());
+});
+
+test('a line is corrected beside that of a colleague if the network goes before its id is known', async () => {
+  await phone.get_ready();
+  const form = await open_sale(1);
+  server.world.reworks_lines = true;
+  by_colleague('Theirs');
+  const { ready, release } = server.world.faults.hold({ path: '/data/save' });
+  form.add('Wrong');
+  const saving = form.save();
+  await ready;
+  // The server doesn't have this one yet, but an equal one of the colleague.
+  form.add('Theirs');
+  release();
+  await saving;
+  phone.network(false);
+  form.line('Wrong').set_value('note', 'Right');
+  await form.save();
+  phone.network(true);
+  await all_sent();
+  expect(on_server(1)).toEqual([...first, '14,1,Delivery', '3,2,Right', '3,2,Theirs', '3,2,Theirs'].sort());
+});
+
 test('with a network, a change of a new line that is on its way waits for the answer of the server', async () => {
   const { form, release } = await hold_lines('*/_bulk_docs', 'New');
   form.line('New').set_value('quantity', 7);

@@ -1,5 +1,5 @@
 import { computed, observable } from 'mobx';
-import type { StoredRow } from '../../records/types';
+import type { RecordValues, StoredRow } from '../../records/types';
 import { type Document, type Documents, documents_of, read_document } from '../documents';
 import { is_lasting, with_ids } from './lasting-ids';
 import type { Outbox } from './outbox';
@@ -38,8 +38,10 @@ export interface Note {
   owners?: string[];
   /** The names of the fields in which the user has chosen something, such as a state. */
   choices?: string[];
-  /** The highest id that the server had given before, for each model of which the transaction creates records. */
+  /** The highest id that the device had read when the transaction left, for each model of which it creates records. */
   highest?: { [model: string]: number };
+  /** The values of its new records and rows when it left, by their ids. Missing in notes of older versions. */
+  sent?: { [id: string]: RecordValues };
   /** If it was joined with later saves after a refusal: the fields that were refused first. */
   refused_first?: StoredRow;
   /** The server's words, if it was refused and has taken in all that waited of its record. It is sent as a whole then. */
@@ -68,6 +70,7 @@ function joined_notes(former: Note | undefined, later: Sent): Note {
     owners: all_of(former?.owners, later.owners),
     choices: all_of(former?.choices, later.choices),
     highest: { ...later.highest, ...former?.highest },
+    sent: later.sent,
     ...(former?.refused_first && { refused_first: former.refused_first }),
   };
 }
@@ -90,6 +93,7 @@ export function reduced(
     names: note.names?.filter(name => name in record),
     lines: Object.fromEntries(lines),
     ...(made.length && { highest }),
+    sent: undefined,
     refused_first: undefined,
     refusal: undefined,
   };

@@ -1,6 +1,7 @@
 import { made_once } from '../../expr/common/made-once';
 import type { RecordValues, StoredRow } from '../../records/types';
 import { NotOffline } from '../../session/connection/answer-offline';
+import type { Doubt } from '../../session/connection/requests';
 import { in_background } from '../../session/requests/background';
 import type { OfflineRequest } from '../../session/services';
 import { as_row } from '../copies/rows';
@@ -8,6 +9,7 @@ import type { Database } from '../database';
 import type { PendingTransaction, RecordCopy, Written } from '../documents';
 import { name_of } from './ask/waiting-work';
 import { follow_plan } from './carry-out/follow-plan';
+import { values_to_note } from './carry-out/matching';
 import { stored_since } from './deletions';
 import { is_lasting, with_lasting_ids } from './lasting-ids';
 import { noted, type Part, type SentPart, split, with_lists } from './lines';
@@ -31,7 +33,7 @@ export async function register(
   const { dependencies, awaits, note } = await noted(store, parts, args?.values);
   // The device may have read the new rows since the first attempt.
   Object.assign(note.highest, doubt?.newest);
-  await store.pending.note(_id, { ...note, created_at });
+  await store.pending.note(_id, { ...note, created_at, sent: doubt?.sent });
   const transaction: PendingTransaction = {
     _id,
     status: 'new',
@@ -69,19 +71,28 @@ export async function save_offline(
   return saved;
 }
 
+/** Names the rows of the first attempt by the ids that they have on this device. */
+function with_ids_of_device(doubt: Doubt, sent_as: ReadonlyMap<string, string>): Doubt {
+  const { sent } = doubt;
+  if (!sent) return doubt;
+  const rows = [...sent_as].filter(([, key]) => key in sent);
+  return { ...doubt, sent: Object.fromEntries(rows.map(([id, key]) => [id, values_to_note(sent[key])])) };
+}
+
 async function save_now(store: Database, request: OfflineRequest) {
   // Checked before anything is written, because a save that fails must not be sent later.
   const model = store.pool.get(request.args?.model);
   for (const { id } of Object.values(request.args?.values ?? {}))
     if (is_lasting(id) && !store.pending.origin_of(id)) throw new NotOffline(stored_since);
   const { values, sent_as } = with_lasting_ids(request.args?.values ?? {});
+  const doubt = request.doubt && with_ids_of_device(request.doubt, sent_as);
   const parts: SentPart[] = [];
   for (const record of Object.values(values)) parts.push(...(await split(store, model.name, record)));
   const entries = await by_transaction(store, parts);
   const shown = await with_links(store, parts);
   let saved: RecordCopy[];
   try {
-    for (const entry of entries) await store_entry(store, request, entry);
+    for (const entry of entries) await store_entry(store, { ...request, doubt }, entry);
     saved = await store.pool.save(shown);
   } catch (error) {
     await take_back(store, entries);
@@ -90,7 +101,7 @@ async function save_now(store: Database, request: OfflineRequest) {
   await follow_plan(store);
   const rows: StoredRow[] = [];
   for (const copy of saved)
-    if (copy.model_ === model.name && sent_as.has(String(copy.id)))
+    if (copy.model_ === model.name && copy.id in values)
       rows.push(await with_lists(store, model.name, as_row(copy) as StoredRow));
   return Object.fromEntries(
     (await model.shown_in(undefined, rows)).map(row => [sent_as.get(String(row.id)) ?? row.id, row]),

@@ -7,6 +7,7 @@ import type { Database } from '../database';
 import type { Documents, PendingTransaction } from '../documents';
 import { take_off } from '../saves/ask/discarding';
 import { follow_plan, hold, send_again } from '../saves/carry-out/follow-plan';
+import { note_sent } from '../saves/carry-out/matching';
 import { is_lasting } from '../saves/lasting-ids';
 import { denied, type LightTransaction, with_known_ids } from '../saves/outbox';
 import { ids_in, is_photo, length_of, record_in, small_save, without_records } from '../saves/values';
@@ -231,6 +232,7 @@ export class Uploads {
         (store.outbox.is_here(each) ? store.plan.send : [...left]).includes(each._id);
       const next = (await store.outbox.all()).filter(may_leave);
       const documents: PendingTransaction[] = [];
+      const newest = new Map<string, Promise<number>>();
       let size = 0;
       const was_broken = (each: LightTransaction) => Number(store.outbox.state_of(each) !== 'held');
       // On a weak line, only small ones may get through. One that broke lets the others try.
@@ -241,7 +243,7 @@ export class Uploads {
         if (length_of(args) > small_save !== is_large) continue;
         size += length_of(args);
         if (documents.length && (is_large || size > small_save)) break;
-        documents.push(await this.leave(_id));
+        documents.push(await this.leave(_id, newest));
         left.add(_id);
         if (is_large && is_photo(record_in({ args })!)) this.photos.add(_id);
         this.cut_off.delete(_id);
@@ -250,11 +252,13 @@ export class Uploads {
     });
   }
 
-  private async leave(id: string): Promise<PendingTransaction> {
+  private async leave(id: string, newest: Map<string, Promise<number>>): Promise<PendingTransaction> {
     const { store } = this;
     const { _revisions, ...stored } = await store.structure.get<Revised>(id, { revs: true });
     if (!stored.awaits) return { ...stored, _revisions };
     const save = await without_lost_lines(store, with_known_ids(store, stored));
+    // If the app ends between the two writes, the save has not left.
+    await note_sent(store, save, newest);
     const { awaits, again_at, error, ...document } = save;
     const { rev = '' } = await store.structure.put(document);
     const ids = [rev.slice(rev.indexOf('-') + 1), ..._revisions.ids];

@@ -50,6 +50,7 @@ import {
   rows_in_doubt,
   type SentList,
   sent_lists,
+  values_before,
 } from './sent-lists';
 import { embedded_list, embeds, names_to_save } from './values';
 import { rows_to_save } from './waiting-rows';
@@ -283,7 +284,7 @@ function settle_lost_rows(run: SaveRun, rows = lost_rows(run)): true | Promise<b
   if (!rows.length) return true;
   // Without the server, only the device can find out later whether it has these rows.
   if (keeps_on_device(run.record.screen)) {
-    run.doubt = { search: [], ...run.doubt, newest: newest_before(rows) };
+    run.doubt = { search: [], ...run.doubt, newest: newest_before(rows), sent: values_before(rows) };
     return true;
   }
   const go_on = (is_settled: boolean) =>

@@ -172,6 +172,12 @@ export const newest_before = (rows: readonly Identity[]): { [model: string]: num
     ),
   );
 
+/** The values with which these rows were sent, by their provisional ids. */
+export const values_before = (rows: readonly Identity[]): { [id: string]: RecordValues } =>
+  Object.fromEntries(
+    rows.flatMap(({ provisional_id, sent }) => (sent ? [[provisional_id, sent.values]] : [])),
+  );
+
 /** Gives rows the ids under which the server has created them. False if the server can't tell now. */
 export const find_sent_rows = (rows: readonly Record[]): Promise<boolean> =>
   find_rows(rows.flatMap(row => identity_of(row) ?? []));

@@ -2,7 +2,7 @@ import { read_json } from '../../expr/common/json';
 import { url_decoded } from '../../expr/common/urls';
 import { environment } from '../../expr/environment';
 import type { Clause } from '../../expr/types';
-import type { RecordId } from '../../records/types';
+import type { RecordId, RecordValues } from '../../records/types';
 import { failed_at_network, is_html, is_object, refusal_of, Unreachable } from '../requests/answers';
 import { Failure, is_lost, too_many_requests, Unsent } from '../requests/failures';
 import type { DownloadedFile, RequestArgs } from '../types';
@@ -40,6 +40,8 @@ export interface Doubt {
   search: Clause[];
   /** The highest id before the first attempt, for each model of the new rows in its lists. */
   newest?: { [model: string]: number };
+  /** What the first attempt has sent of these rows, by their ids in the request. By default, the values are the same. */
+  sent?: { [id: string]: RecordValues };
 }
 
 export interface SentRecords {

@@ -64,9 +64,9 @@ async function read_newest(store: Database, transaction: string): Promise<Rows> 
 /** Removes the doubt. The server has these new lines already, and nothing else of the save. */
 async function release(store: Database, id: string, rows: Rows = new Map()) {
   await store.exclusively(async () => {
-    await take_over_ids(store, id, await with_ids_of_lines(store, id, [], rows, nearly_same));
     const transaction = await store.outbox.read(id);
     if (!transaction) return;
+    await take_over_ids(store, id, await with_ids_of_lines(store, transaction, [], rows, nearly_same));
     await hold(store, transaction);
     await follow_plan(store);
   });
@@ -114,7 +114,7 @@ async function take_as(store: Database, origin: string, twin: StoredRow, rows: R
     const save = await store.outbox.read(origin);
     const record = save && record_in(save);
     if (!record || !is_lasting(record.id)) return;
-    const pairs = await with_ids_of_lines(store, origin, [[record.id, twin.id]], rows, half);
+    const pairs = await with_ids_of_lines(store, save, [[record.id, twin.id]], rows, half);
     const left = changed_since(store, save, twin, rows, new Map(pairs));
     await take_over_ids(store, origin, pairs);
     await keep_only(store, with_known_ids(store, save), Object.keys(left).length > 1 ? left : undefined);

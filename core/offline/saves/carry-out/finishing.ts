@@ -125,7 +125,7 @@ export async function finish(store: Database, given: readonly SentTransaction[])
     const done: SentTransaction[] = [];
     for (const each of given) {
       const record = id_given(each, untaken(store, fresh).get(each.args.model ?? '') ?? []);
-      await take_over_ids(store, each._id, await with_ids_of_lines(store, each._id, record, fresh), asked_at);
+      await take_over_ids(store, each._id, await with_ids_of_lines(store, each, record, fresh), asked_at);
       if (await is_needed(store, each)) pending.unnamed.add(each._id);
       else done.push(each);
     }

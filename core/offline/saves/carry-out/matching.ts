@@ -1,10 +1,12 @@
+import { made_once } from '../../../expr/common/made-once';
 import type { RecordValues, StoredRow } from '../../../records/types';
 import { is_same_value, pair_alike } from '../../../session/requests/alike';
 import { bare_id, same_id } from '../../../session/requests/answers';
 import type { Database } from '../../database';
 import type { PendingTransaction, RecordCopy } from '../../documents';
-import { is_lasting } from '../lasting-ids';
+import { is_lasting, members_with_ids } from '../lasting-ids';
 import type { Note, PendingWork } from '../pending';
+import { length_of, longest_text, places_in } from '../values';
 
 /** The named values of a copy, and the data of the records that they link to. */
 export function picked(copy: RecordCopy, names: readonly string[]): RecordValues {
@@ -25,9 +27,8 @@ export async function with_args<T extends { _id: string }>(
   const note = store.pending.note_of(transaction._id);
   const copies = await store.copies(note?.copies.filter(copy => !note.lines?.[copy]) ?? []);
   const values = copies.map((copy): [number, StoredRow] => {
-    const sent = Object.entries(first_values(store.pending, copy, note?.names ?? [], transaction._id));
-    const own = sent.filter(([name]) => !name.endsWith('.'));
-    return [copy.id, { ...Object.fromEntries(own), id: copy.id }];
+    const sent = note?.sent?.[copy.id] ?? picked(copy, note?.names ?? []);
+    return [copy.id, { ...sent, id: copy.id }];
   });
   return {
     ...transaction,
@@ -53,14 +54,12 @@ export const typed_values = (
     transactions.flatMap(id => written_by(pending, id, copy._id)),
   );
 
+const is_plain = (value: unknown) => ['string', 'number', 'boolean'].includes(typeof value);
+
 /** The sent values that can be compared with those of a row. */
 const comparable = (sent: RecordValues, row: RecordValues) =>
   Object.entries(sent).filter(
-    ([name, value]) =>
-      name !== 'id' &&
-      name in row &&
-      ['string', 'number', 'boolean'].includes(typeof value) &&
-      !is_lasting(value),
+    ([name, value]) => name !== 'id' && name in row && is_plain(value) && !is_lasting(value),
   );
 const count_differences = (sent: RecordValues, row: RecordValues): number =>
   comparable(sent, row).filter(([name, value]) => !is_same_value(value, row[name])).length;
@@ -88,16 +87,36 @@ export function id_given(
   return id ? [[record.id, id]] : [];
 }
 
-/** The values of a copy that a transaction has sent. Later ones may have changed the others. */
-function first_values(
-  pending: PendingWork,
-  copy: RecordCopy,
-  names: readonly string[],
-  transaction = pending.origin_of(copy.id),
-): RecordValues {
-  const later = pending.transactions_of(copy._id).filter(each => each !== transaction);
-  const changed = typed_values(pending, copy, later);
-  return Object.fromEntries(Object.entries(picked(copy, names)).filter(([name]) => !(name in changed)));
+/** What a note keeps of the sent values. Without photos and other files, because all notes stay in memory. */
+export const values_to_note = (sent: RecordValues): RecordValues =>
+  Object.fromEntries(
+    Object.entries(sent).filter(([, value]) => is_plain(value) && length_of(value) <= longest_text),
+  );
+
+/** The values of the new records and rows in a save, by their ids. */
+const new_values = ({ args }: Pick<PendingTransaction, 'args'>): NonNullable<Note['sent']> =>
+  Object.fromEntries(
+    Object.values(args.values ?? {})
+      .flatMap(record => places_in(record))
+      .flatMap(([{ id }, values]) => (is_lasting(id) ? [[id, values_to_note(values)]] : [])),
+  );
+
+/**
+ * Call this right before a save leaves the device. The server may not tell which rows it creates from the save. They are
+ * found by these values, among rows that are newer than all that the device has read until now. `newest` keeps the highest
+ * ids, so that many saves of one request don't look them up again.
+ */
+export async function note_sent(
+  { pending, pool }: Database,
+  save: PendingTransaction,
+  newest: Map<string, Promise<number>>,
+): Promise<void> {
+  const note = pending.note_of(save._id);
+  if (!note?.made.length) return;
+  const highest = { ...note.highest };
+  for (const name of Object.keys(highest))
+    highest[name] = await made_once(newest, name, async () => (await pool.models[name]?.newest()) ?? 0);
+  await pending.write(save._id, { ...note, highest, sent: new_values(save) });
 }
 
 /** The share of values that may differ if the row may also be another one, such as a colleague's. */
@@ -109,7 +128,7 @@ export const nearly_same = 0.25;
  */
 function ids_of_lines(
   pending: PendingWork,
-  { lines = {}, copies: changed = [] }: Partial<Note>,
+  { lines = {}, copies: changed = [], sent: noted = {} }: Partial<Note>,
   copies: readonly RecordCopy[],
   rows: readonly StoredRow[],
   created: ReadonlyMap<number, number>,
@@ -123,7 +142,9 @@ function ids_of_lines(
     .sort((one, other) => one.id - other.id)
     .map(copy => {
       const { names, links } = lines[copy._id];
-      return { copy, names, links, sent: first_values(pending, copy, [...names, ...links]) };
+      // The server may have created a product since that the line names.
+      const sent = members_with_ids(noted[copy.id] ?? picked(copy, names), pending.created);
+      return { copy, names, links, sent };
     });
   const most = Math.max(0, ...lost.map(({ names }) => names.length));
   const free = rows.filter(({ id }) => !taken.has(id));
@@ -154,13 +175,17 @@ export const untaken = ({ pending, get_record_id }: Database, rows: Rows): Rows 
 /** Adds the ids of all new lines of a transaction to those in `ids`. `fresh` are rows of the server, by model. */
 export async function with_ids_of_lines(
   store: Database,
-  transaction: string,
+  transaction: Pick<PendingTransaction, '_id' | 'args'>,
   ids: readonly [number, number][],
   fresh: Rows,
   change?: number,
 ): Promise<[number, number][]> {
-  const note: Partial<Note> = store.pending.note_of(transaction) ?? {};
-  const copies = await store.copies(Object.keys(note.lines ?? {}));
+  const known: Partial<Note> = store.pending.note_of(transaction._id) ?? {};
+  // Notes of older versions lack the sent values.
+  const note = { ...known, sent: known.sent ?? new_values(transaction) };
+  const lines = await store.copies(Object.keys(note.lines ?? {}));
+  // After a lost answer, the user may have added lines that the server can't have.
+  const copies = lines.filter(({ id }) => !known.sent || id in known.sent);
   const free = untaken(store, fresh);
   const found = [...ids];
   // Rows are found by the record that they belong to, which may be a new row itself.
@@ -193,10 +218,11 @@ export async function without_twins<Row extends StoredRow>(
   if (!newer.length) return rows;
   const copies = await store.copies(keys);
   const lines: NonNullable<Note['lines']> = {};
+  const sent = Object.assign({}, ...[...notes.values()].map(note => note.sent));
   let change = nearly_same;
   for (const copy of copies) {
-    const { lines: sent = {}, names = [] } = notes.get(copy._id)!;
-    const line = sent[copy._id];
+    const { lines: own = {}, names = [] } = notes.get(copy._id)!;
+    const line = own[copy._id];
     const is_new = (name: string) => name !== 'id' && is_lasting(bare_id(copy[name]));
     // A record that links to one that is not created yet can't exist either. A line is created together with its record.
     lines[copy._id] = line
@@ -205,6 +231,6 @@ export async function without_twins<Row extends StoredRow>(
     // A similar record, unlike a similar line of the same record, is probably a colleague's.
     if (!line || line.links.some(is_new)) change = 0;
   }
-  const pairs = ids_of_lines(pending, { lines }, copies, newer, pending.created, change);
+  const pairs = ids_of_lines(pending, { lines, sent }, copies, newer, pending.created, change);
   return rows.filter(({ id }) => !pairs.some(([, twin]) => twin === id));
 }
