@@ -254,12 +254,14 @@ const by_colleague = (note: string) =>
   server.world.db.insert('sale.line', { sale: 1, product: 3, quantity: 2, price: 5, discount: 0, note });
 
 test.each([
-  ['a similar one', 'eva@example.com'],
-  ['a similar one on a server that keeps only the ids of done work', 'rita@example.com'],
-])('a new line is corrected beside that of a colleague: %s', async (_case, email) => {
+  ['a similar one', 'eva@example.com', false],
+  ['a similar one on a server that keeps only the ids of done work', 'rita@example.com', false],
+  ['one that the device has read and the form has not', 'eva@example.com', true],
+])('a new line is corrected beside that of a colleague: %s', async (_case, email, is_read) => {
   await phone.get_ready(email);
   const form = await open_sale(1);
   by_colleague('Theirs');
+  if (is_read) await phone.store.populateModels();
   phone.network(false);
   form.add('Wrong');
   await form.save();

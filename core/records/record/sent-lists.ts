@@ -247,9 +247,14 @@ async function find_in_record(field: One2ManyField, holder: Record): Promise<boo
   return true;
 }
 
-/** The server creates rows in the order of their list. If it names as many as were sent, this order tells their ids. */
+/**
+ * The server creates rows in the order of their list. If it names as many as were sent, this order tells their ids. The
+ * device may have read rows of a colleague since, but its own new rows have ids that no server gives.
+ */
 function name_in_order(rows: readonly Identity[], stored: readonly RecordId[]) {
-  const free = stored.filter(id => !rows[0].sent?.known.has(id)).sort((one, other) => one - other);
+  const unknown = stored.filter(id => !rows[0].sent?.known.has(id)).sort((one, other) => one - other);
+  const made_here = unknown.filter(id => !known_to_server(id));
+  const free = made_here.length ? made_here : unknown;
   if (free.length !== rows.length || !rows.every(({ sent }) => sent)) return;
   for (const [at, row] of rows.entries()) name_row(row, free[at]);
 }
