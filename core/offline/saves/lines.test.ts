@@ -308,6 +308,23 @@ test('a line is corrected beside that of a colleague if the network goes before 
   expect(on_server(1)).toEqual([...first, '14,1,Delivery', '3,2,Right', '3,2,Theirs', '3,2,Theirs'].sort());
 });
 
+test('a line is stored once beside that of a colleague if the network goes before its form knows its id', async () => {
+  await phone.get_ready();
+  const form = await open_sale(1);
+  by_colleague('Theirs');
+  await phone.store.populateModels();
+  form.add('First');
+  await form.save();
+  phone.network(false);
+  // The device knows which line the server has created, but the form doesn't.
+  await phone.store.exclusively(async () => {});
+  form.add('Second');
+  await form.save();
+  phone.network(true);
+  await all_sent();
+  expect(on_server(1)).toEqual([...first, '3,2,First', '3,2,Second', '3,2,Theirs'].sort());
+});
+
 test('with a network, a change of a new line that is on its way waits for the answer of the server', async () => {
   const { form, release } = await hold_lines('*/_bulk_docs', 'New');
   form.line('New').set_value('quantity', 7);

@@ -51,7 +51,10 @@ export async function settle_doubts(store: Database): Promise<void> {
   }
 }
 
-/** The server's newest rows. A save whose answer got lost may have created some of them. */
+/**
+ * The server's newest rows. A save whose answer got lost may have created some of them. If the answer only came too late for
+ * the form, these count as taken by an earlier save already.
+ */
 async function read_newest(store: Database, transaction: string): Promise<Rows> {
   const rows = new Map<string, StoredRow[]>();
   for (const [name, highest] of Object.entries(store.pending.note_of(transaction)?.highest ?? {})) {

@@ -124,8 +124,9 @@ export async function finish(store: Database, given: readonly SentTransaction[])
     for (const { _id } of known) newer.delete(_id);
     const done: SentTransaction[] = [];
     for (const each of given) {
-      const record = id_given(each, untaken(store, fresh).get(each.args.model ?? '') ?? []);
-      await take_over_ids(store, each._id, await with_ids_of_lines(store, each, record, fresh), asked_at);
+      const free = untaken(store, fresh);
+      const record = id_given(each, free.get(each.args.model ?? '') ?? []);
+      await take_over_ids(store, each._id, await with_ids_of_lines(store, each, record, free), asked_at);
       if (await is_needed(store, each)) pending.unnamed.add(each._id);
       else done.push(each);
     }

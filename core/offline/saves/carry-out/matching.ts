@@ -186,13 +186,12 @@ export async function with_ids_of_lines(
   const lines = await store.copies(Object.keys(note.lines ?? {}));
   // After a lost answer, the user may have added lines that the server can't have.
   const copies = lines.filter(({ id }) => !known.sent || id in known.sent);
-  const free = untaken(store, fresh);
   const found = [...ids];
   // Rows are found by the record that they belong to, which may be a new row itself.
   for (let known = -1; known < found.length; ) {
     known = found.length;
     for (const [name, highest] of Object.entries(note.highest ?? {})) {
-      const rows = (free.get(name) ?? []).filter(({ id }) => id > highest);
+      const rows = (fresh.get(name) ?? []).filter(({ id }) => id > highest);
       const own = copies.filter(({ model_ }) => model_ === name);
       found.push(...ids_of_lines(store.pending, note, own, rows, new Map(found), change));
     }
