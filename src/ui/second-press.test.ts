@@ -41,7 +41,8 @@ test.each<[string, string | undefined, string | undefined, boolean]>([
 ])('whether both clicks of a double click on %s count', (_case, first, second, expected) => {
   expect(is_intended(click(0), first)).toBe(true);
   expect(is_intended(click(150, 2), second)).toBe(expected);
-  expect(is_intended(click(900), second)).toBe(true);
+  // Browsers go on counting while the clicks come quickly.
+  expect(is_intended(click(400, 3), second)).toBe(true);
 });
 
 test.each([

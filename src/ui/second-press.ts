@@ -73,7 +73,8 @@ export function is_intended(event: GestureResponderEvent, repeats?: string, is_k
   const touch = touch_of(event);
   if (!touch) {
     const { detail = 0 } = details_of(event);
-    if (detail > 1 && (!repeats || repeats !== clicked)) return false;
+    // Further clicks count: somebody presses "+1" again and again.
+    if (detail === 2 && (!repeats || repeats !== clicked)) return false;
     clicked = repeats;
     return true;
   }
