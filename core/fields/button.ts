@@ -1,4 +1,5 @@
 import { action, computed, observable, observableRef } from 'mobx';
+import { script_run } from '../expr/scripts/caller';
 import type { Action } from '../records/action/action';
 import { from_press_on } from '../records/record/before-save';
 import { awaits_outcome } from '../records/record/outcomes';
@@ -90,11 +91,14 @@ export class Button extends Field {
     return goes_on || is_under_way(screen, press, records) || awaits_outcome(screen, press, records);
   }
 
-  /** Runs the button, unless it is busy: the user can't see yet what the former press has done. */
+  /**
+   * Runs the button. The press of a user does nothing while it is busy: they can't see yet what the former press has done.
+   * Scripts don't go by what is on the screen.
+   */
   async execute(given: Record | Record[]): Promise<void> {
     const records = Array.isArray(given) ? given : [given];
     const { screen, work } = this;
-    if (this.is_busy(() => records)) return;
+    if (!script_run() && this.is_busy(() => records)) return;
     const run = async () => work(records);
     const running = screen ? one_run(screen, this.press, records, run) : run();
     // Don't wait for an action: its own screens and dialogs show its progress.

@@ -177,6 +177,19 @@ test.each([
   expect(reject).toHaveBeenCalledOnce();
 });
 
+test('what a script presses runs although the form still shows former work', async () => {
+  const form = await open_sale(1);
+  const { button, calls } = button_on(form, () => {});
+  form.fields = [...form.fields, button];
+  const press = "action.screen.get_field_by_name('ship').execute(records)";
+  const script = { id: 901, name: 'both', type: 'custom_frontend_method' };
+  const custom_frontend_function = `return (async () => { await ${press}; await ${press} })()`;
+  await quiet(server);
+  await new Action({ ...script, custom_frontend_function }, form).execute([active(form)]);
+  await quiet(server);
+  expect(calls).toHaveBeenCalledTimes(2);
+});
+
 test('a wizard and the form behind it can be worked with as soon as the server has answered', async () => {
   const form = await open_sale(1);
   const { button } = button_on(form, () => {});
