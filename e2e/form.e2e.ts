@@ -191,6 +191,37 @@ journey('a button can be pressed again after the user left its question', async 
   await expect.poll(() => server.world.db.get('specimen', 1)!.name).toBe('specimen 1');
 });
 
+journey('after a press in a form, only the pressed button has a spinner', async ({ page, server }) => {
+  const { faults } = server.world;
+  await sign_in(page, server.url);
+  await open_sale(page, 'S-0001');
+  // A button of the menu runs the same action, which saves the sale first.
+  const pressed = button(page, 'Print');
+  const spinners = page.getByRole('button').getByRole('progressbar');
+  const shown = () => Promise.all([pressed.getByRole('progressbar').count(), spinners.count()]);
+  const printing = faults.hold('/actions/report*');
+  await pressed.click();
+  await printing.ready;
+  await expect.poll(shown).toEqual([1, 1]);
+  printing.release();
+  await expect.poll(shown).toEqual([0, 0]);
+
+  const discount = button(page, '10 % off all lines');
+  const others = ['Delete', 'Actions', 'Confirm'].map(name => button(page, name));
+  const faded = () =>
+    Promise.all(others.map(other => other.evaluate(each => Number(getComputedStyle(each).opacity) < 1)));
+  const answer = faults.hold('/actions/classmethod');
+  await discount.click();
+  await answer.ready;
+  await expect.poll(faded).toEqual([true, true, true]);
+  const reading = faults.hold('/data/get');
+  answer.release();
+  await reading.ready;
+  expect([await faded(), await spinners.count()]).toEqual([[true, true, true], 1]);
+  reading.release();
+  await expect.poll(faded).toEqual([false, false, false]);
+});
+
 journey('a form prints its record, and steps through the records of its list', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');

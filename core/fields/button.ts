@@ -1,14 +1,17 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import { script_run } from '../expr/scripts/caller';
 import type { Action } from '../records/action/action';
+import { execute, plain_run, runs_of } from '../records/action/execute';
 import { from_press_on } from '../records/record/before-save';
-import { awaits_outcome } from '../records/record/outcomes';
+import { type Busy, busy_by, not_shown } from '../records/record/outcomes';
 import type { Record } from '../records/record/record';
-import { is_under_way, one_run } from '../records/record/runs';
+import { one_run, type Run, under_way } from '../records/record/runs';
 import type { Screen } from '../screens/screen/screen';
 import { in_background } from '../session/requests/background';
 import { Field } from './field/field';
 import type { FieldDefinition, FieldId, FieldState } from './types';
+
+const is_action = (action: Button['action']): action is Action => !!action && 'is_running' in action;
 
 /** A button of a view. It has no value, and runs an action, a server method or a workflow. */
 export class Button extends Field {
@@ -64,7 +67,10 @@ export class Button extends Field {
     const { action, method, screen, workflow } = this;
     if (this.action_type === 'action') {
       if (!action) throw new Error(`The button ${this.name} has no action`);
-      return records => action.execute(records, false);
+      return records =>
+        is_action(action)
+          ? execute(action, { ...plain_run, records, button: this.press })
+          : action.execute(records, false);
     }
     if (this.action_type === 'method') {
       if (!method) throw new Error(`The button ${this.name} has no method`);
@@ -81,14 +87,23 @@ export class Button extends Field {
     return `${this.screen?.model} button ${this.id || this.name}`;
   }
   is_running(record: Record): boolean {
-    return this.is_busy(() => [record]);
+    return this.runs_on(() => [record]).length > 0;
   }
-  private is_busy(records: () => readonly Record[]): boolean {
+  busy_on(record: Record): Busy | undefined {
+    return busy_by(
+      this.runs_on(() => [record]),
+      this.press,
+    );
+  }
+  private runs_on(records: () => readonly Record[]): Run[] {
     const { action, press, screen } = this;
-    if (!screen) return false;
-    // An action that asked the user a question goes on after the press itself has ended.
-    const goes_on = !!action && 'is_running' in action && action.is_running(records());
-    return goes_on || is_under_way(screen, press, records) || awaits_outcome(screen, press, records);
+    if (!screen) return [];
+    return [
+      // An action that asked the user a question goes on after the press itself has ended.
+      ...(is_action(action) ? runs_of(action, records()) : []),
+      ...under_way(screen, press, records),
+      ...not_shown(screen, press, records),
+    ];
   }
 
   /**
@@ -97,10 +112,10 @@ export class Button extends Field {
    */
   async execute(given: Record | Record[]): Promise<void> {
     const records = Array.isArray(given) ? given : [given];
-    const { screen, work } = this;
-    if (!script_run() && this.is_busy(() => records)) return;
+    const { press, screen, work } = this;
+    if (!script_run() && this.runs_on(() => records).length) return;
     const run = async () => work(records);
-    const running = screen ? one_run(screen, this.press, records, run) : run();
+    const running = screen ? one_run(screen, press, records, run, false, press) : run();
     // Don't wait for an action: its own screens and dialogs show its progress.
     if (this.action_type === 'action') in_background(running);
     else await running;

@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Button } from '../fields/button';
 import { createField } from '../fields/create-field';
 import { Action } from '../records/action/action';
+import { busy_of } from '../records/action/execute';
 import type { Record } from '../records/record/record';
 import { active, open_sale, sale_list, stored } from '../records/record/testing';
 import { quiet } from '../testing';
@@ -175,6 +176,32 @@ test.each([
   expect(reject).not.toHaveBeenCalled();
   await press_reject();
   expect(reject).toHaveBeenCalledOnce();
+});
+
+test('from a press until the form shows what it has done, the other buttons wait for it without a break', async () => {
+  const form = await open_sale(1);
+  const { button } = button_on(form, id => Object.assign(stored(id), { priority: 'urgent' }));
+  const { fields, actions } = form;
+  const other = fields.find(({ type }) => type === 'button') as Button;
+  const remove = actions.find(({ type }) => type === 'delete_record')!;
+  const noted: string[] = [];
+  const note = () => {
+    const busy = [button.busy_on(active(form)), other.busy_on(active(form)), busy_of(remove)];
+    const looks = busy.map(each => (each ? (each.by_other ? 'waits' : 'works') : 'free')).join();
+    if (noted.at(-1) !== looks) noted.push(looks);
+  };
+  active(form).set_value('comment', 'Typed');
+  await quiet(server);
+  onTestFinished(autorun(note));
+  const answer = server.world.faults.hold(method);
+  const press = button.execute(active(form));
+  await answer.ready;
+  // The app may read the form at any time.
+  await form.reload_behind();
+  answer.release();
+  await press;
+  await quiet(server);
+  expect(noted).toEqual(['free,free,free', 'works,free,free', 'works,waits,waits', 'free,free,free']);
 });
 
 test('what a script presses runs although the form still shows former work', async () => {

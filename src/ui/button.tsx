@@ -8,7 +8,7 @@ import {
   View,
   type ViewStyle,
 } from 'react-native';
-import { BusyMark, behind_mark } from './busy-mark';
+import { type Busy, BusyMark, behind_mark, faded, useBusyLook } from './busy-mark';
 import { Pressable, type PressableProps } from './pressable';
 import { type Colors, radii, spacing, typography, useTokens } from './tokens';
 
@@ -34,8 +34,8 @@ export interface ButtonProps extends Pick<PressableProps, 'is_known'> {
   variant?: ButtonVariant | (string & {});
   size?: ButtonSize | (string & {});
   loading?: boolean;
-  /** The button's work is running. It can still be pressed, unlike with `loading`. */
-  busy?: boolean;
+  /** The button's work is running, or it waits for that of another one. It can still be pressed, unlike with `loading`. */
+  busy?: Busy;
   disabled?: boolean;
   /** A function is given the colour of the title. */
   icon?: ReactNode | ((color: string) => ReactNode);
@@ -82,7 +82,7 @@ export function Button({
   variant = 'primary',
   size = 'md',
   loading = false,
-  busy = false,
+  busy,
   disabled = false,
   icon,
   button_style,
@@ -96,6 +96,7 @@ export function Button({
   const [background, color, border] = variants.get(variant) ?? variants.get('primary')!;
   const metric = sizes.get(size);
   const off = disabled || loading;
+  const look = useBusyLook(busy);
   const lead = loading ? (
     <ActivityIndicator size="small" color={color} />
   ) : typeof icon === 'function' ? (
@@ -108,7 +109,7 @@ export function Button({
       role="button"
       aria-label={label ?? title}
       aria-disabled={off}
-      aria-busy={loading || busy}
+      aria-busy={loading || !!busy}
       testID={testID}
       disabled={off}
       is_known={is_known}
@@ -121,23 +122,23 @@ export function Button({
           backgroundColor: background,
           borderColor: border ?? clear,
           borderWidth: border ? 1 : 0,
-          opacity: off ? 0.5 : 1,
+          opacity: off ? 0.5 : look === 'faded' ? faded.opacity : 1,
         },
         style,
       ]}
     >
-      {lead ? <View style={[title && styles.lead, busy && behind_mark]}>{lead}</View> : null}
+      {lead ? <View style={[title && styles.lead, look === 'mark' && behind_mark]}>{lead}</View> : null}
       {title ? (
         <Text
           style={[
             button_style ?? [typography.body, metric?.text, styles.title, { color }],
-            busy && behind_mark,
+            look === 'mark' && behind_mark,
           ]}
         >
           {title}
         </Text>
       ) : null}
-      {busy ? <BusyMark color={color} /> : null}
+      {look === 'mark' ? <BusyMark color={color} /> : null}
     </Pressable>
   );
 }

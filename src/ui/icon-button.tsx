@@ -1,5 +1,5 @@
 import { type StyleProp, StyleSheet, type TextStyle, type ViewStyle } from 'react-native';
-import { BusyMark, behind_mark } from './busy-mark';
+import { type Busy, BusyMark, behind_mark, faded, useBusyLook } from './busy-mark';
 import { Icon, type IconProps } from './icon';
 import { Pressable, type PressableProps } from './pressable';
 import { type Colors, palette, radii, useTokens } from './tokens';
@@ -11,8 +11,8 @@ export interface IconButtonProps extends Pick<PressableProps, 'repeats' | 'is_kn
   color?: string;
   onPress?: () => void;
   disabled?: boolean;
-  /** The button's work is running. It can still be pressed. */
-  busy?: boolean;
+  /** The button's work is running, or it waits for that of another one. It can still be pressed. */
+  busy?: Busy;
   style?: StyleProp<TextStyle>;
   /** Style of the pressable area around the icon. It can replace the minimum size. */
   containerStyle?: StyleProp<ViewStyle>;
@@ -38,7 +38,7 @@ export function IconButton({
   color,
   onPress,
   disabled = false,
-  busy = false,
+  busy,
   containerStyle,
   style,
   label,
@@ -47,22 +47,28 @@ export function IconButton({
   testID,
 }: IconButtonProps) {
   const { colors } = useTokens();
+  const look = useBusyLook(busy);
   return (
     <Pressable
       role="button"
       aria-label={label}
       aria-disabled={disabled}
-      aria-busy={busy}
+      aria-busy={!!busy}
       testID={testID}
       disabled={disabled}
       repeats={repeats}
       is_known={is_known}
       onPress={disabled ? undefined : onPress}
       android_ripple={disabled ? undefined : { color: colors.lightSelected, radius: 64, foreground: true }}
-      style={[styles.circle, disabled && styles.off, styles.reach, containerStyle]}
+      style={[styles.circle, disabled && styles.off, look === 'faded' && faded, styles.reach, containerStyle]}
     >
-      <Icon name={name} size={size} color={glyph_color(colors, color)} style={[style, busy && behind_mark]} />
-      {busy ? <BusyMark color={glyph_color(colors, color)} /> : null}
+      <Icon
+        name={name}
+        size={size}
+        color={glyph_color(colors, color)}
+        style={[style, look === 'mark' && behind_mark]}
+      />
+      {look === 'mark' ? <BusyMark color={glyph_color(colors, color)} /> : null}
     </Pressable>
   );
 }

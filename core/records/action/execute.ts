@@ -16,10 +16,10 @@ import { in_steps, type Step } from '../in-steps';
 import { before_save, from_press_on, is_given_up } from '../record/before-save';
 import { next_moment } from '../record/edits';
 import { take_filled_in } from '../record/filled-in';
-import { awaits_outcome } from '../record/outcomes';
+import { type Busy, busy_by, not_shown } from '../record/outcomes';
 import { Record } from '../record/record';
 import { latest_records, record_in_form } from '../record/replacing';
-import { is_under_way, one_run, type Saves, type Takes } from '../record/runs';
+import { one_run, type Run, type Saves, type Takes, under_way } from '../record/runs';
 import { settle } from '../record/save';
 import { find_rows, is_on_its_way, rows_in_doubt } from '../record/sent-lists';
 import { saved_somewhere } from '../record-ids';
@@ -62,6 +62,8 @@ export interface ExecuteArguments {
   waits?: true;
   /** The caller tells the user itself when all is done. */
   is_quiet?: boolean;
+  /** The button that the user has pressed, see `Run`. */
+  button?: string;
 }
 
 /** Arguments for a run that needs only its records. */
@@ -200,14 +202,28 @@ function may_repeat({ default_save, type }: Action): boolean {
   return default_save || type === 'create_update' || !!kind?.leads_on || !!kind?.only_reads;
 }
 
-/** Whether the action is running on the records that it would take now, or has been and they don't show it yet. */
-export function is_running(action: Action, given?: readonly Record[]): boolean {
+/** The runs of the action on the records that it would take now, and those that they don't show yet. */
+export function runs_of(action: Action, given?: readonly Record[]): Run[] {
   const what = what_is_done(action);
   const records = () => chosen_records(action, given);
-  return (
-    is_under_way(action.screen, what, records) ||
-    (!may_repeat(action) && awaits_outcome(action.screen, what, records))
-  );
+  return [
+    ...under_way(action.screen, what, records),
+    ...(may_repeat(action) ? [] : not_shown(action.screen, what, records)),
+  ];
+}
+export const is_running = (action: Action, given?: readonly Record[]): boolean =>
+  runs_of(action, given).length > 0;
+
+/** What the action's button shows. "Save" isn't faded while another action saves first, because it can still be pressed. */
+export function busy_of(action: Action, given?: readonly Record[]): Busy | undefined {
+  const busy = busy_by(runs_of(action, given), what_is_done(action));
+  return busy?.by_other && may_repeat(action) ? undefined : busy;
+}
+
+/** What the button of a menu shows: above all, that one of its actions was pressed. */
+export function busy_of_menu(actions: readonly Action[], given?: readonly Record[]): Busy | undefined {
+  const all = actions.flatMap(action => busy_of(action, given) ?? []);
+  return all.find(({ by_other }) => !by_other) ?? all[0];
 }
 
 /** Whether a press on the action does nothing, because the user can't see yet what the former one has done. */
@@ -216,7 +232,9 @@ export const is_busy = (action: Action, given?: readonly Record[]): boolean =>
 
 /** Runs the action for a press of the user, unless it is busy. */
 export const press = (action: Action, given?: readonly Record[]): Promise<unknown> | undefined =>
-  is_busy(action, given) ? undefined : action.execute(given);
+  is_busy(action, given)
+    ? undefined
+    : execute(action, { ...plain_run, records: given, button: what_is_done(action) });
 
 const override_of = ({ name, screen }: Action, { bypass_override }: ExecuteArguments) =>
   !bypass_override && own(screen.actions_map, name);
@@ -271,6 +289,7 @@ export function execute(action: Action, asked: ExecuteArguments): Promise<unknow
         return run_action(action, given, shown, takes);
       },
       how_it_saves(action, given),
+      given.button,
     );
     running.then(note_end, () => {});
     return running;

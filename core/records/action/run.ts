@@ -53,6 +53,19 @@ const is_outcome: Shape<unknown> = (answer): answer is unknown => answer !== und
 /** True for the answer of a method that returns nothing. A read without content gives an empty text. */
 const is_nothing = (answer: unknown) => answer === null || answer === '';
 
+/** Runs `work`, and lets the other buttons of a form wait for it. */
+export async function others_wait<T>(
+  screen: Screen,
+  records: readonly Record[],
+  work: () => Promise<T>,
+): Promise<T> {
+  const running = work();
+  if (!screen.single_record) return running;
+  // `one_run` notes a run right after it has begun.
+  await null;
+  return running.finally(work_sent(screen, records, at_work_on(screen, records)));
+}
+
 /** Runs an action on the server. If it fails, the user has been told. */
 export async function run_on_server(
   screen: Screen,
@@ -64,17 +77,14 @@ export async function run_on_server(
 ): Promise<unknown> {
   const { connection } = screen;
   const name = names_in_message(screen, records);
-  const is_form = screen.single_record && type !== 'report';
-  const note_answer = is_form ? work_sent(screen, records, at_work_on(screen, records)) : undefined;
-  const sent =
+  const answer =
     method === 'GET'
-      ? ask(connection, path, body, is_outcome, { timeout: work_timeout })
-      : write(screen, method, path, body, is_outcome, {
+      ? await ask(connection, path, body, is_outcome, { timeout: work_timeout })
+      : await write(screen, method, path, body, is_outcome, {
           if_lost: 'caller',
           timeout: work_timeout,
           about: { model: screen.model, ids: records.map(({ id }) => id), name, is_whole: true },
         });
-  const answer = await sent.finally(note_answer);
   if (is_session_over(screen)) return answer;
   const is_refused = answer instanceof Failure && !is_lost(answer);
   if (!is_refused) send_refused(screen, records, answer);
@@ -131,11 +141,15 @@ interface RecordRun {
  * Every method that works on records goes through here. Saves the records, calls the method and follows its
  * background steps. Returns the method's answer and its records, or false if something was refused or failed.
  */
-export async function run_on_records(
+export const run_on_records = (
   screen: Screen,
   given: readonly Record[],
   run: RecordRun,
-): Promise<{ records: readonly Record[]; result: unknown } | false> {
+): Promise<RunResult> => others_wait(screen, given, () => save_and_run(screen, given, run));
+
+type RunResult = { records: readonly Record[]; result: unknown } | false;
+
+async function save_and_run(screen: Screen, given: readonly Record[], run: RecordRun): Promise<RunResult> {
   const { type, path, body, save = save_first, sends_edits } = run;
   const around = screen.parent_record;
   const records = await save(screen, given);
@@ -161,7 +175,7 @@ export async function run_on_records(
     apply_refusal(latest_records(records), answer);
     note_saved_before(records);
     const left = !is_lost(answer) && (await without_deleted(screen, records));
-    if (left && !is_session_over(screen)) return run_on_records(screen, left, run);
+    if (left && !is_session_over(screen)) return save_and_run(screen, left, run);
   }
   // A method that returns nothing gives no records, so nothing follows from it.
   if (!answer || answer instanceof Failure) return false;

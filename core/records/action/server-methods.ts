@@ -16,7 +16,7 @@ import { note_sent_rows } from '../record/sent-lists';
 import { saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
 import type { Action } from './action';
-import { run_on_records, run_on_server, save_first } from './run';
+import { others_wait, run_on_records, run_on_server, save_first } from './run';
 import { validate_records } from './steps';
 
 /** Calls a method of the records' model and shows its answer. False if something was refused or failed. */
@@ -124,7 +124,8 @@ async function send_values(
   const is_stored_alone = rows.length > 0 && screen.data_origin !== 'none' && !screen.field_instance;
   const created = is_stored_alone ? records.filter(({ id }) => !saved_somewhere(id)) : [];
   const left = created.map(record => note_sending(record, record.get_changed_values(), rows_saved));
-  const answer = await run_on_server(screen, type, method, path, body, records).finally(() => rows_saved());
+  const send = () => run_on_server(screen, type, method, path, body, records);
+  const answer = await others_wait(screen, records, send).finally(() => rows_saved());
   for (const record of created) record.work.sending = undefined;
   if (answer instanceof Failure) records.forEach(note_unsaved);
   if (is_lost(answer) && !(answer instanceof Unsent))

@@ -1,5 +1,7 @@
 import { type ObservableSet, observable, runInAction, when } from 'mobx';
+import { uptime } from '../../expr/clock';
 import { made_once } from '../../expr/common/made-once';
+import { script_run } from '../../expr/scripts/caller';
 import type { Screen } from '../../screens/screen/screen';
 import { note_running } from '../../session/running-work';
 import { session_of } from '../../session/session-owner';
@@ -38,8 +40,12 @@ function has_more(taken: Taken, given: Record): boolean {
 export type Saves = false | 'at once' | 'after the former';
 
 /** An action or a save on some records, from the press until it is done. */
-interface Run {
+export interface Run {
   what: string;
+  /** The button that the user has pressed for it. Not set for what scripts and other actions run, such as a save. */
+  button?: string;
+  /** When it began, in `uptime`. */
+  began: number;
   records: readonly Record[];
   saves: Saves;
   /** Only for work that saves: the records as they were sent. Not set before that. */
@@ -80,15 +86,13 @@ function is_on(run: Run, records: readonly Record[]): boolean {
 const find_run = (place: object, what: string, records: readonly Record[]): Run | undefined =>
   [...runs_in(place)].findLast(run => run.what === what && are_same(run.records, records));
 
-/** Whether this work is running on any of these records. `records` is a function because thousands may be selected. */
-export const is_under_way = (screen: Screen, what: string, records: () => readonly Record[]): boolean =>
-  [...runs_in(session_of(screen))].some(run => run.what === what && is_on(run, records()));
+/** The runs of this work on any of these records. `records` is a function because thousands may be selected. */
+export const under_way = (screen: Screen, what: string, records: () => readonly Record[]): Run[] =>
+  [...runs_in(session_of(screen))].filter(run => run.what === what && is_on(run, records()));
 
 /** The buttons and actions that are running on any of these records. */
-export const at_work_on = (screen: Screen, records: readonly Record[]): string[] =>
-  [...runs_in(session_of(screen))]
-    .filter(run => !run.saves && run.what !== a_save && is_on(run, records))
-    .map(({ what }) => what);
+export const at_work_on = (screen: Screen, records: readonly Record[]): Run[] =>
+  [...runs_in(session_of(screen))].filter(run => !run.saves && run.what !== a_save && is_on(run, records));
 
 /** The records on which no action is running. Saves don't count. */
 export function without_running(screen: Screen, records: readonly Record[]): readonly Record[] {
@@ -122,12 +126,14 @@ function join<Result>(
   records: readonly Record[],
   work: (takes: Takes) => Promise<Result>,
   saves: Saves,
+  button?: string,
 ): Promise<Result> {
   let_script_go();
   const runs = runs_in(place);
   const former = find_run(place, what, records);
   if (former && !leaves_out(former, records)) return former.done as Promise<Result>;
-  const run = { what, records, saves } as Run;
+  const pressed = script_run() ? undefined : button;
+  const run = { what, button: pressed, began: uptime(), records, saves } as Run;
   const begin = () =>
     work(taken => {
       if (saves) run.taken = taken.map(taken_now);
@@ -149,7 +155,8 @@ export const one_run = <Result>(
   records: readonly Record[],
   work: (takes: Takes) => Promise<Result>,
   saves: Saves = false,
-): Promise<Result> => join(session_of(screen), what, records, work, saves);
+  button?: string,
+): Promise<Result> => join(session_of(screen), what, records, work, saves, button);
 
 const a_save = 'save';
 

@@ -4,7 +4,7 @@ import { list_around } from '../../records/action/embedded-rows';
 import { next_moment } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import { latest_records } from '../../records/record/replacing';
-import { actions_ended, at_work_on } from '../../records/record/runs';
+import { actions_ended, at_work_on, type Run } from '../../records/record/runs';
 import { saved_somewhere } from '../../records/record-ids';
 import type { RecordId } from '../../records/types';
 import { is_kept, screens_of } from '../../session/open-screens/in-sight';
@@ -163,7 +163,7 @@ function* records_around(screen: Screen, records: readonly Record[]): Generator<
  * Notes what was done in all lists and forms that show the records. The records may lie elsewhere now, so the next load of
  * their list removes and deselects those that no longer belong there. Until then, the buttons in `by` are busy.
  */
-async function note_work(screen: Screen, records: readonly Record[], by: readonly string[]) {
+async function note_work(screen: Screen, records: readonly Record[], by: readonly Run[]) {
   const noted = [...records_around(screen, records)].map(([{ acted_on, data, model }, ids]) => {
     // Unsaved records and the form of another model behind a dialog aren't read again, so their buttons don't wait.
     const is_read = (id: RecordId) => model === screen.model && saved_somewhere(id);

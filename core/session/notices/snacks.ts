@@ -171,7 +171,7 @@ export class DialogNotification {
   @observable accessor message: string;
   @observableRef accessor actions: DialogAction[];
   /** The callbacks of buttons that are still running. */
-  @observableShallow accessor running = new Map<() => unknown, Promise<void>>();
+  @observableShallow accessor running = new Map<() => unknown, { since: number; done: Promise<void> }>();
 
   constructor(
     options: DialogOptions,
@@ -194,15 +194,15 @@ export class DialogNotification {
    */
   async callbackWrapper(callback?: () => unknown): Promise<void> {
     if (!callback) return this.remove();
-    return this.running.get(callback) ?? this.run(callback);
+    return this.running.get(callback)?.done ?? this.run(callback);
   }
   private run(callback: () => unknown): Promise<void> {
     const work = async () => {
       if (await callback()) this.remove();
     };
-    const running = work().finally(() => runInAction(() => this.running.delete(callback)));
-    runInAction(() => this.running.set(callback, running));
-    return running;
+    const done = work().finally(() => runInAction(() => this.running.delete(callback)));
+    runInAction(() => this.running.set(callback, { since: uptime(), done }));
+    return done;
   }
 
   remove() {

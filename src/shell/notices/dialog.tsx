@@ -62,7 +62,7 @@ export const ConfirmationDialogNative = observer(
                       ? 'transparent'
                       : color || (dialog.actions.length > 1 ? 'transparent_border' : undefined)
                   }
-                  busy={!!callback && dialog.running.has(callback)}
+                  busy={callback && dialog.running.get(callback)}
                   style={[styles.button, is_crowded && styles.half]}
                   onPress={() =>
                     void dialog

@@ -2,6 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
+import { busy_of, busy_of_menu } from '../../../core/records/action/execute';
 import { lacks_record } from '../../../core/records/group/loading';
 import { known_to_server } from '../../../core/records/record-ids';
 import { may_delete } from '../../../core/screens/may-change';
@@ -91,7 +92,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
       <Button
         key={action.id}
         title={action.rec_name}
-        busy={action.is_running()}
+        busy={busy_of(action)}
         icon={
           has_icon(action) ? (
             <Icon name={action.button_icon} size={18} color={colors.text.inverse} />
@@ -156,7 +157,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
             size={22}
             color="primary"
             label={translate('Actions')}
-            busy={options.some(action => action.is_running())}
+            busy={busy_of_menu(options)}
             onPress={() => set_open(true)}
           />
         ) : null}

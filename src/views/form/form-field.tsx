@@ -24,7 +24,7 @@ const FormButton = observer(
         title={field.description}
         variant={plain ? 'primary' : field.button_variant}
         disabled={!plain && readonly}
-        busy={field.is_running(record)}
+        busy={field.busy_on(record)}
         onPress={() => in_background(field.execute([record]))}
         style={plain ? undefined : styles.stretched}
       />

@@ -1,8 +1,19 @@
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, useWindowDimensions } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
+import { busy_of } from '../../../core/records/action/execute';
 import type { Screen } from '../../../core/screens/screen/screen';
-import { BusyMark, behind_mark, Icon, radii, spacing, typography, useTokens } from '../../ui';
+import {
+  BusyMark,
+  behind_mark,
+  faded,
+  Icon,
+  radii,
+  spacing,
+  typography,
+  useBusyLook,
+  useTokens,
+} from '../../ui';
 import { Pressable } from '../../ui/pressable';
 
 /** Whether a bar shows the action at the moment. */
@@ -36,31 +47,36 @@ interface ActionButtonProps {
 export const ActionButton = observer(({ action, color, onPress, brief, count }: ActionButtonProps) => {
   const { colors } = useTokens();
   const tint = color || colors.primary;
-  const busy = action.is_running();
+  const busy = busy_of(action);
+  const look = useBusyLook(busy);
   const is_narrow = useWindowDimensions().width < narrow;
   const name = count ? `${action.rec_name} (${count})` : action.rec_name;
   return (
     <Pressable
       role="button"
       aria-label={action.rec_name}
-      aria-busy={busy}
+      aria-busy={!!busy}
       onPress={onPress}
-      style={({ pressed }) => [styles.pill, pressed && { backgroundColor: colors.lightSelected }]}
+      style={({ pressed }) => [
+        styles.pill,
+        look === 'faded' && faded,
+        pressed && { backgroundColor: colors.lightSelected },
+      ]}
     >
       {action.button_icon ? (
-        <Icon name={action.button_icon} size={20} color={tint} style={busy && behind_mark} />
+        <Icon name={action.button_icon} size={20} color={tint} style={look === 'mark' && behind_mark} />
       ) : null}
       {brief && action.button_icon ? null : (
         <Text
           numberOfLines={2}
           // Two lines of larger text would be higher than the bar.
           maxFontSizeMultiplier={1.3}
-          style={[typography.label, styles.name, { color: tint }, busy && behind_mark]}
+          style={[typography.label, styles.name, { color: tint }, look === 'mark' && behind_mark]}
         >
           {is_narrow ? in_two_lines(name) : name}
         </Text>
       )}
-      {busy ? <BusyMark color={tint} /> : null}
+      {look === 'mark' ? <BusyMark color={tint} /> : null}
     </Pressable>
   );
 });

@@ -1,10 +1,10 @@
-import { computed } from 'mobx';
+import { compareStructural, computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useMemo, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { Action } from '../../../core/records/action/action';
-import { is_busy } from '../../../core/records/action/execute';
+import { busy_of_menu, is_busy } from '../../../core/records/action/execute';
 import type { Record } from '../../../core/records/record/record';
 import { may_delete } from '../../../core/screens/may-change';
 import { run_record_action } from '../../../core/screens/screen/view-group';
@@ -58,7 +58,14 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
   const selection = useMemo(() => computed(() => screen.is_selected(record.id)), [screen, record]);
   const selected = selection.get();
   const busy = useMemo(
-    () => computed(() => menu_actions.some(action => is_busy(action, [record]))),
+    () =>
+      computed(
+        () => {
+          const busy_actions = menu_actions.filter(action => is_busy(action, [record]));
+          return busy_of_menu(busy_actions, [record]);
+        },
+        { equals: compareStructural },
+      ),
     [menu_actions, record],
   );
   const { lead } = useCardLayout(screen, visible_fields);
