@@ -1,8 +1,9 @@
 import { observer } from 'mobx-react-lite';
+import { useState } from 'react';
 import { StyleSheet } from 'react-native';
 import { lacks_record } from '../../../core/records/group/loading';
 import type { Screen } from '../../../core/screens/screen/screen';
-import { LoadingIndicator } from '../../ui';
+import { LoadingIndicator, useBusyLook } from '../../ui';
 
 /** The sign of a form that opens. It has no veil: otherwise the page would turn grey each time a form opens. */
 export const OpeningSign = () => <LoadingIndicator spinner style={styles.open} />;
@@ -21,11 +22,28 @@ export const FormOpening = observer(({ screen }: { screen: Screen }) => {
   return is_opening ? <OpeningSign /> : null;
 });
 
+/** Takes all touches at once. It is seen only if the work takes longer, as on buttons. */
+const BusySign = ({ full_screen, message }: { full_screen?: boolean; message: unknown }) => {
+  const [since] = useState(() => performance.now());
+  const is_seen = !!useBusyLook({ since });
+  return (
+    <LoadingIndicator
+      spinner={is_seen}
+      style={!is_seen && styles.clear}
+      full_screen={full_screen}
+      message={message}
+    />
+  );
+};
+
 /** The sign that a form with a record is loading or busy. */
 export const FormWaiting = observer(({ screen, full_screen }: { screen: Screen; full_screen?: boolean }) =>
   screen.active_record && is_busy(screen) ? (
-    <LoadingIndicator spinner full_screen={full_screen} message={screen.processing} />
+    <BusySign full_screen={full_screen} message={screen.processing} />
   ) : null,
 );
 
-const styles = StyleSheet.create({ open: { backgroundColor: 'transparent', pointerEvents: 'none' } });
+const styles = StyleSheet.create({
+  open: { backgroundColor: 'transparent', pointerEvents: 'none' },
+  clear: { backgroundColor: 'transparent' },
+});
