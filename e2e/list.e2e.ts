@@ -12,6 +12,7 @@ import {
   pick,
   results,
   sign_in,
+  still_box,
   tablet,
   the_bell,
 } from './harness.ts';
@@ -105,7 +106,7 @@ journey('a card shows that it is pressed until the finger moves', async ({ page,
       for (let at: Element | null = part; at; at = at.parentElement) opacity *= +getComputedStyle(at).opacity;
       return opacity;
     });
-  const { x, y } = (await card.boundingBox())!;
+  const { x, y } = await still_box(card);
   const session = await page.context().newCDPSession(page);
   const touch = (
     type: 'touchStart' | 'touchMove' | 'touchCancel',
@@ -315,6 +316,8 @@ journey('an action on many records shows its progress', async ({ page, server })
 
 journey('the user turns the pages of a long list', async ({ page, server }) => {
   await open_sales(page, server);
+  // Until the last card of the page is there, the button below it moves.
+  await page.getByText(`${sales(server)[19]!.number} - `).waitFor();
   await button(page, 'Next page').click();
   await page.getByText('21 – 40 / 120').waitFor();
   // The new page is shown from its top.

@@ -242,5 +242,6 @@ test('a list takes note at once of all rows that were worked on in a dialog, and
   onTestFinished(autorun(() => noted.push(list.acted_on.size)));
   dialog.show_work(dialog.data.records);
   await until(() => noted.length > 1, 'the rows');
-  expect(noted).toEqual([0, list.data.records.length]);
+  // The list may have been read again by now, which ends the note.
+  expect(noted.slice(0, 2)).toEqual([0, list.data.records.length]);
 });
