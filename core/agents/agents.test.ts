@@ -57,6 +57,8 @@ test('the first prompt creates the session, which is polled only while the agent
   expect(texts(manager).filter(text => text === 'hello')).toHaveLength(1);
   expect(last().content).toContain('Shall I go through them');
   await manager.event_bus!.flush();
+  // An abandoned poll may still be on its way to the server.
+  await quiet(server);
   const polls = asked('/events');
   const looks = () => asked('/ai/background-tasks');
   const before = looks();
@@ -82,6 +84,16 @@ test('a host can connect the event bus of a run again', async () => {
   expect(followed[0]).toBe('polling');
   expect(followed.length).toBeGreaterThan(1);
   expect(followed.filter(each => each === 'polling')).toHaveLength(1);
+});
+
+test('each event arrives once, though answers take longer than the pause between two polls', async () => {
+  server.world.faults.add({ path: '*/events', delay: 200 });
+  const events = vi.spyOn(manager, '_on_event');
+  await manager.submit('hello');
+  await idle();
+  const times = events.mock.calls.map(([{ timestamp }]) => timestamp);
+  expect(times.length).toBeGreaterThan(3);
+  expect(times).toEqual([...new Set(times)]);
 });
 
 test('the first prompt about a record begins a session, though the server leaves out empty lists', async () => {
@@ -416,8 +428,9 @@ test('two settings that are changed at once both stay, and a refused one shows i
 
 test('a failed poll marks the conversation as outdated until the next one succeeds', async () => {
   await manager.submit('a long task');
-  server.world.faults.add({ path: '*/events', drop: 'before', times: 1 });
+  server.world.faults.add({ path: '*/events', drop: 'before' });
   await until(() => manager.is_behind);
+  server.world.faults.clear();
   await until(() => !manager.is_behind);
   await idle();
   expect(last().content).toContain('Nothing has changed');
@@ -585,7 +598,7 @@ test("an event keeps a session from counting as stale, though the server's clock
   await manager._refresh_task_session();
   expect(isSessionRunStale(manager.session_metadata)).toBe(true);
   const events = [{ type: 'feedback', id: 'f1', thought: 'Reading on', timestamp }];
-  server.world.faults.add({ path: '*/events', body: { events }, times: 1 });
+  server.world.faults.add({ path: '*/events', body: { events } });
   await until(() => manager.entries.some(({ id }) => id === 'f1'));
   expect(isSessionRunStale(manager.session_metadata)).toBe(false);
 });

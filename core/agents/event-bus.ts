@@ -128,6 +128,7 @@ export class AgentEventBus {
     const answer = await ask(connection, path, args, is_events, { abort: request, timeout: poll_timeout });
     if (request.signal.aborted) return;
     const failed = answer instanceof Failure;
+    if (!failed) this.polling.end_others(request);
     this.set_status(failed ? 'error' : 'connected');
     if (is_gone(answer)) this.agent_manager._on_gone?.();
     if (!failed && answer.events.length) runInAction(() => this.take(read_entries(answer.events)));

@@ -2,22 +2,31 @@ import type { Clock } from './clock';
 
 /** Milliseconds after which an unanswered poll is aborted, so that the next one can be sent. */
 export const poll_timeout = 30_000;
+/** The most polls that wait for an answer at once. More would only make a slow server or line slower. */
+const most_polls = 3;
 
 const page = () => (typeof document === 'undefined' ? undefined : document);
 
 /**
- * Polls at intervals, one request at a time. In a browser it pauses while the page is hidden. After `close` it never
- * polls again, and the request under way is abandoned.
+ * Polls at intervals. A poll that gets no answer doesn't hold back the next one. In a browser it pauses while the page is
+ * hidden. After `close` it never polls again, and the requests under way are abandoned.
  */
 export class Polling {
   private wanted = false;
   private closed = false;
   private timer: unknown = null;
-  private request?: AbortController;
-  private under_way?: Promise<void>;
+  /** The polls under way. */
+  private readonly polls = new Map<AbortController, Promise<void>>();
+  /** Polls are numbered as they are sent. */
+  private newest_sent = 0;
+  /** The newest poll that was answered or has failed. */
+  private newest_over = 0;
 
   constructor(
-    /** Sends one poll. When `request` is aborted during it, the answer must have no effect. */
+    /**
+     * Sends one poll, and calls `end_others` when it is answered. When `request` is aborted during it, the answer must
+     * have no effect.
+     */
     private readonly ask: (request: AbortController) => Promise<void>,
     private readonly interval: () => number,
     private readonly clock: Clock,
@@ -37,17 +46,21 @@ export class Polling {
   close() {
     this.stop();
     this.closed = true;
-    this.request?.abort();
+    this.end_others();
     page()?.removeEventListener('visibilitychange', this.on_visibility);
   }
-  /** Resolves when the poll under way is over. */
-  async settled(): Promise<void> {
-    await this.under_way;
+  /** Abandons all polls but the answered one: their answers would bring the same news again, or older ones. */
+  end_others(answered?: AbortController) {
+    for (const request of this.polls.keys()) if (request !== answered) request.abort();
   }
-  /** Polls once more after the poll under way, which may have been sent before the latest changes. */
+  /** Resolves when the polls under way are over. The first answer ends them all. */
+  async settled(): Promise<void> {
+    await Promise.all(this.polls.values());
+  }
+  /** Resolves when a poll is over that was sent after this call. Earlier ones may lack the latest changes. */
   async flush(): Promise<void> {
-    await this.settled();
-    await this.poll();
+    const { newest_sent } = this;
+    while (this.newest_over <= newest_sent && !this.closed) await this.poll();
   }
 
   private readonly on_visibility = () => {
@@ -65,11 +78,17 @@ export class Polling {
     void this.poll();
   };
 
+  /** Sends a poll. If too many are under way, it only waits until one of them is over. */
   private poll(): Promise<void> {
     if (this.closed) return Promise.resolve();
-    this.under_way ??= this.ask((this.request = new AbortController())).finally(() => {
-      this.under_way = undefined;
+    if (this.polls.size >= most_polls) return Promise.race(this.polls.values());
+    const request = new AbortController();
+    const number = ++this.newest_sent;
+    const poll = this.ask(request).finally(() => {
+      this.polls.delete(request);
+      if (!request.signal.aborted) this.newest_over = Math.max(this.newest_over, number);
     });
-    return this.under_way;
+    this.polls.set(request, poll);
+    return poll;
   }
 }

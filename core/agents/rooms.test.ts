@@ -1,11 +1,12 @@
 import { runInAction } from 'mobx';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { Phone } from '../offline/testing';
 import { connection, server, until, with_server } from '../screens/testing';
 import type { Connection } from '../session/connection/connection';
 import { Retry } from '../session/requests/retry';
 import { signed_in, snack_texts } from '../session/testing';
-import { quiet } from '../testing';
+import { change_delays, quiet } from '../testing';
+import { poll_timeout } from './polling';
 import { ChatRoomManager } from './rooms/manager';
 import { fast_clock, texts } from './testing';
 import type { ChatAnchor } from './types';
@@ -85,6 +86,41 @@ test("a colleague's message from just before the user's own one is not skipped",
   await ben.send('first');
   await ana.send('second');
   await both(['first', 'second']);
+});
+
+const polls = { path: '*/messages', method: 'GET' };
+/** Ben opens the room, and the answer to his first poll waits for its release. Nobody else polls. */
+async function open_without_answer() {
+  const room = ana.active_session_uuid;
+  for (const each of [ana, ben]) each.dispose();
+  await quiet(server);
+  const poll = server.world.faults.hold(polls);
+  ben.switch_session(room);
+  await poll.ready;
+  return poll;
+}
+
+test("a poll that gets no answer doesn't hold back the messages of colleagues", async () => {
+  const delays = change_delays(delay => (delay === poll_timeout ? 1e9 : delay));
+  onTestFinished(() => delays.mockRestore());
+  const poll = await open_without_answer();
+  await ana.send('hello');
+  await until(() => texts(ben).includes('hello'), 'the message');
+  poll.release();
+});
+
+test('a look for the latest messages brings them, though an earlier poll is answered meanwhile', async () => {
+  ben.clock = { ...fast_clock, setTimer: () => 0 };
+  const earlier = await open_without_answer();
+  await ana.send('hello');
+  const later = server.world.faults.hold(polls, 'request');
+  const look = ben.event_bus!.flush();
+  await later.ready;
+  earlier.release();
+  await until(() => !ben.loading_session, 'the earlier answer');
+  later.release();
+  await look;
+  expect(texts(ben)).toEqual(['hello']);
 });
 
 test('a message counts as read once it was on the screen, though the first request is lost', async () => {

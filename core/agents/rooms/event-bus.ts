@@ -84,6 +84,7 @@ export class ChatEventBus {
       timeout: poll_timeout,
     });
     if (request.signal.aborted) return;
+    if (!(answer instanceof Failure)) this.polling.end_others(request);
     runInAction(() => {
       const failure = answer instanceof Failure ? answer : undefined;
       if (!(answer instanceof Failure)) this.take(answer);
