@@ -24,6 +24,7 @@ import { shown_lists } from '../records/record/values';
 import { saved_somewhere } from '../records/record-ids';
 import type { RecordId } from '../records/types';
 import { step_of_form } from '../records/workflow/asked-step';
+import { is_same_value } from '../session/requests/alike';
 import { is_object } from '../session/requests/answers';
 import { can_save, has_edits } from '../session/unsaved-work';
 import type { Screen } from './screen/screen';
@@ -34,8 +35,8 @@ import type { ViewId } from './types';
  * out or asked anew when the copy is put back.
  *
  * A copy belongs to one place: to a record in a view. A new record has no id, so it belongs to the record over which its
- * dialog was opened. A step of a workflow gets another token each time it asks, so its choices and the state of its record
- * tell which step it is.
+ * dialog was opened. A step of a workflow gets another token each time it asks, so its choices, the state of its record and
+ * the links that the server has filled in tell which step it is.
  */
 
 interface KeptRow extends KeptRecord {
@@ -179,6 +180,19 @@ export interface Missed {
 
 /** True for the copy of a record that is created by its form, unlike the answer to a step of a workflow. */
 export const is_new = ({ id, step }: FormCopy): boolean => !id && !step;
+
+/**
+ * A workflow can ask the same about each machine of a contract. Only the links that the server has filled in tell which
+ * machine is meant. Links that the user has changed, or that follow from such changes, say nothing.
+ */
+export function has_same_links({ edits, values }: FormCopy, record: Record): boolean {
+  const changed = edits.flatMap(([name, , , asked]) => (asked?.length === 0 ? [] : name));
+  const names = new Set([...Object.keys(values), ...Object.keys(record._values)].map(field_of));
+  const is_link = (name: string) =>
+    record.get_field(name)?.type === 'many2one' || !!(values[`${name}.`] || record.get_value(`${name}.`));
+  const is_same = (name: string) => is_same_value(values[name], record.get_value(name), 0);
+  return [...names].every(name => changed.includes(name) || !is_link(name) || is_same(name));
+}
 
 /**
  * Puts all back into the form that shows `former`. The `lists` are those that take rows. Returns what was left out.

@@ -1617,3 +1617,32 @@ test('what was typed for a step stays out of the next one, which a colleague has
   const { form, lines } = await press(connection, sale, 'deliver', 'next');
   expect([shown(form).get_value('reason'), quantities(lines)]).toEqual(['Usual', [1, 2]]);
 });
+
+test.each([
+  ['comes back when the server asks about the same product at another price', 1, 'Two are broken'],
+  ['stays out of the same question about the next product', 2, null],
+])('what was typed for a step %s', async (_case, next, expected) => {
+  const sale = draft();
+  const ask = async (connection: Connection, product: number, price: number) => {
+    const screen = await open_sale(connection, sale);
+    const defaults = { product, 'product.': { id: product, rec_name: `Product ${product}` }, price };
+    const step = {
+      ...server.world.workflows.ask_why(sale),
+      pending_token: `${price}`,
+      view_id: 23,
+      defaults,
+    };
+    await screen.open_human_input(step as Json, [shown(screen)]);
+    await until(() => screen.current_modals[0]?.active_record, 'the step');
+    const form = screen.current_modals[0] as Screen;
+    await quiet(server);
+    await until(() => !form.processing, 'what was typed');
+    return form;
+  };
+  const store = new MemoryStore();
+  const before = await start(store);
+  const form = await ask(before, 1, 10);
+  form.get_field_by_name('note')!.set_value('Two are broken', shown(form));
+  await end(before);
+  expect(shown(await ask(await start(store), next, 12)).get_value('note') || null).toBe(expected);
+});
