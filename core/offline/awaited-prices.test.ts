@@ -7,6 +7,7 @@ import { keep_record, take_kept } from '../records/record/kept';
 import type { Record } from '../records/record/record';
 import { active, type } from '../records/record/testing';
 import type { RecordValues } from '../records/types';
+import type { Screen } from '../screens/screen/screen';
 import { open_view, until } from '../screens/testing';
 import { ScreenGroup } from '../session/open-screens/screen-group';
 import { phone, server, with_phone } from './testing';
@@ -145,6 +146,41 @@ test.each([
     expect(stored(line())).toMatchObject({ product: 4, quantity: 5, price: price_of(4) });
   },
 );
+
+test('the total of a sale waits for the price of a line that was saved without a network', async () => {
+  const model = server.world.db.model('sale')!;
+  const { on_change } = model;
+  const answers = vi.spyOn(model, 'on_change').mockImplementation((values, changed, ...others) => ({
+    ...on_change!(values, changed, ...others),
+    ...(changed.includes('lines') && { comment: 'Proposed' }),
+  }));
+  onTestFinished(() => answers.mockRestore());
+  const { lines, choose, save } = await open_sale();
+  const sale = () => active(lines.parent as Screen);
+  const add = (id: number) =>
+    choose({ product: product(id), quantity: 10 }, lines.addRecord({ values: { note: 'Mine' } }) as Record);
+  phone.network(false);
+  await add(3);
+  expect(await save()).toBeTruthy();
+  await add(4);
+  type(lines.parent as Screen, 'comment', 'Typed');
+  const slow = server.world.faults.hold('*/_bulk_docs', 'request');
+  phone.network(true);
+  await slow.ready;
+  await vi.waitFor(() => expect(sale().get_value('total')).toBeTruthy(), patience);
+  await sale().answered();
+  expect(sale().is_outdated('total')).toBe(true);
+  slow.release();
+  const sum = () =>
+    lines
+      .getRecords()
+      .reduce((all, row) => all + Number(row.get_value('quantity')) * Number(row.get_value('price')), 0);
+  await vi.waitFor(() => {
+    expect(sale().is_outdated('total')).toBe(false);
+    expect(sale().get_value('total')).toBeCloseTo(sum());
+  }, patience);
+  expect(sale().get_value('comment')).toBe('Typed');
+});
 
 test('a free product that was entered without a network costs nothing', async () => {
   server.world.db.get('product', 4)!.price = 0;

@@ -9,7 +9,8 @@ import { in_background } from '../../session/requests/background';
 import { Failure, tell_failure, tell_refusal } from '../../session/requests/failures';
 import { latest_only } from '../../session/requests/latest';
 import { ask, optional, type Shape } from '../../session/requests/reading';
-import { changes_since, has_changes, next_moment } from '../record/edits';
+import { changes_since, has_changes, last_edit, next_moment } from '../record/edits';
+import { is_one2many } from '../record/field-index';
 import { in_place_of } from '../record/group-row';
 import { work_to_show } from '../record/outcomes';
 import type { Record } from '../record/record';
@@ -308,7 +309,9 @@ function apply_answer(
  */
 function put_back(group: RecordGroup, load: FullLoad, former: readonly Record[], are_own: boolean) {
   const { single_record } = group;
-  for (const record of former.filter(row => load.kept_changes(row).length)) {
+  const { field_instance: list } = group.screen;
+  const edited = former.filter(row => load.kept_changes(row).length);
+  for (const record of edited) {
     const is_stored = saved_somewhere(record.id);
     const row = is_stored && group.get_record_by_id(record.id);
     if (!row && (single_record || (is_stored && !are_own))) continue;
@@ -317,6 +320,9 @@ function put_back(group: RecordGroup, load: FullLoad, former: readonly Record[],
     else group.addRecord({ existing_record: record });
     group._changed = true;
   }
+  // The server has worked out the totals from the former rows. What the user has typed since the last edit of a row stays.
+  if (group._changed && !single_record && list && is_one2many(list))
+    list._notify_parent_on_change(Math.max(...edited.map(last_edit)));
 }
 
 /**

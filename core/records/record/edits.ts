@@ -34,6 +34,10 @@ export function has_changes(record: Record): boolean {
 export const changes_since = ({ _changed, work: { edits } }: Record, moment: number): string[] =>
   Object.keys(_changed).filter(name => edits.edit_of(name) > moment);
 
+/** The latest edit behind a changed value of the record. If it only has defaults, a moment before all edits. */
+export const last_edit = ({ _changed, work: { edits } }: Record): number =>
+  Math.max(1, ...Object.keys(_changed).map(name => edits.edit_of(name)));
+
 /** Also writes open row forms into their lists, so that what was typed there counts. */
 export function has_changed_rows(record: Record): boolean {
   if (Object.keys(record.get_changed_childs_records()).length) return true;

@@ -58,9 +58,10 @@ export class Record extends RecordData {
       Object.hasOwn(this.stored, name) && this.stored[name] === undefined && !(field && is_one2many(field))
     );
   }
-  /** True while the server works out another value because of an edit. */
+  /** True while the server works out another value because of an edit, or has yet to tell a value of a saved row. */
   is_outdated(name: string): boolean {
-    return this.asked.length > 0 && outdated_by(this.screen.fields, this.asked).includes(name);
+    const changed = [...this.asked, ...values.incomplete_lists(this)];
+    return changed.length > 0 && outdated_by(this.screen.fields, changed).includes(name);
   }
   set_value(name: string, value: unknown) {
     this.set_values({ [name]: value });

@@ -187,6 +187,19 @@ function holds_all_rows(field: One2ManyField): boolean {
 export const unread_lists = (record: Record): string[] =>
   shown_lists(record).flatMap(field => (embedded_list(field)?.lacks_rows ? field.name : []));
 
+/**
+ * True for a saved row that awaits a value, such as the price of a line that was saved without a network. In an unsaved row,
+ * computed values may stay empty until it is saved.
+ */
+const is_incomplete = (row: Record): boolean =>
+  !Object.keys(row._changed).length &&
+  Object.entries(row._values).some(
+    ([name, value]) => value === undefined && row.isField(name) && row.awaits(name),
+  );
+/** Lists from which the server can't calculate a total yet. */
+export const incomplete_lists = (record: Record): string[] =>
+  shown_lists(record).flatMap(field => (field.getRecords().some(is_incomplete) ? field.name : []));
+
 /** The rows that `given` proposes for lists on the screen, each with its list field. `sent` are the values of the request. */
 function proposed_rows(
   record: Record,
