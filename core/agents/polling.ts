@@ -75,8 +75,15 @@ export class Polling {
   }
   private readonly tick = () => {
     this.timer = this.clock.setTimer(this.tick, this.interval());
+    if (this.polls.size >= most_polls) this.give_up_one();
     void this.poll();
   };
+  /** After a dead spot, all polls can hang. The oldest one stays, because it may be waiting for a slow server. */
+  private give_up_one() {
+    const [, second] = this.polls.keys();
+    second!.abort();
+    this.polls.delete(second!);
+  }
 
   /** Sends a poll. If too many are under way, it only waits until one of them is over. */
   private poll(): Promise<void> {

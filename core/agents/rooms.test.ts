@@ -100,13 +100,18 @@ async function open_without_answer() {
   return poll;
 }
 
-test("a poll that gets no answer doesn't hold back the messages of colleagues", async () => {
+test("polls that get no answer don't hold back the messages of colleagues", async () => {
   const delays = change_delays(delay => (delay === poll_timeout ? 1e9 : delay));
   onTestFinished(() => delays.mockRestore());
-  const poll = await open_without_answer();
+  const hanging = [await open_without_answer()];
+  while (hanging.length < 4) {
+    const next = server.world.faults.hold(polls);
+    await next.ready;
+    hanging.push(next);
+  }
   await ana.send('hello');
   await until(() => texts(ben).includes('hello'), 'the message');
-  poll.release();
+  for (const each of hanging) each.release();
 });
 
 test('a look for the latest messages brings them, though an earlier poll is answered meanwhile', async () => {
