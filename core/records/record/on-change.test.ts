@@ -369,6 +369,49 @@ test.each<[string, 'fails' | 'is lost', object]>([
   expect(db.get('sale.line', line.id as number)).toMatchObject({ product: 4, quantity: 12, ...expected });
 });
 
+test('a line is saved with its discount at once, although the server fails with its product', async () => {
+  const { db } = server.world;
+  const answers = vi.spyOn(db.model('sale.line')!, 'on_change');
+  answers.mockImplementation(({ quantity }, changed) => {
+    if (changed.includes('product')) throw new Error('No price list');
+    return { discount: Number(quantity) >= 10 ? 15 : 0 };
+  });
+  onTestFinished(() => answers.mockRestore());
+  const { form, lines } = await open_lines();
+  const [line] = lines.getRecords() as [Record];
+  line.get_field('quantity')!.on_change_method = true;
+  line.get_field('product')!.choose(linked({ id: 4 }), line);
+  await line.answered();
+  line.get_field('quantity')!.choose(12, line);
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect(db.get('sale.line', line.id as number)).toMatchObject({ product: 4, quantity: 12, discount: 15 });
+});
+
+test('a discount that depends on the price is that of the new product, although the server has failed with it once', async () => {
+  const { db } = server.world;
+  const answers = vi.spyOn(db.model('sale.line')!, 'on_change');
+  let has_failed = false;
+  answers.mockImplementation(({ price }, changed) => {
+    const is_chosen = changed.includes('product');
+    if (is_chosen && !has_failed) {
+      has_failed = true;
+      throw new Error('The price list is locked');
+    }
+    const current = is_chosen ? 189 : Number(price);
+    return { price: current, discount: current > 100 ? 15 : 3 };
+  });
+  onTestFinished(() => answers.mockRestore());
+  const { form, lines } = await open_lines();
+  const [line] = lines.getRecords() as [Record];
+  line.get_field('quantity')!.on_change_method = true;
+  for (const [name, value] of Object.entries({ product: linked({ id: 4 }), quantity: 12 })) {
+    line.get_field(name)!.choose(value, line);
+    await line.answered();
+  }
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect(db.get('sale.line', line.id as number)).toMatchObject({ price: 189, discount: 15 });
+});
+
 test('a new line still needs a price after its form was closed without saving a typed one', async () => {
   const { lines } = await open_lines();
   const row = lines.addRecord({ values: { product: 3, quantity: 1 } });

@@ -77,11 +77,10 @@ export function server_on_change(
 function ask(record: Record, asked: Asked, silent: boolean, knows = 0): Promise<boolean> {
   const { work } = record;
   const open = work.on_change;
-  const has_failed = ([name, edit]: [string, number]) => work.failed?.get(name) === edit;
   const request: PendingRequest = {
-    // Include earlier edits whose answer was lost. Many servers repeat the former price, which would then count as the answer
-    // about another product. Leave out edits with which the server has failed, because it would fail again.
-    asked: new Map([...[...still_asked(record)].filter(each => !has_failed(each)), ...asked]),
+    // Include earlier edits that still need an answer. Many servers repeat the former price, which would then count as the
+    // answer about another product.
+    asked: new Map([...still_asked(record), ...asked]),
     silent: silent && (open?.silent ?? true),
     knows: Math.max(knows, open?.knows ?? 0),
     done: Promise.resolve(true),
@@ -139,9 +138,17 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
     }
     const values = { ...record.get_all_values(), ...former_values(record) };
     const body = { view_id: screen.id, values, changed_fields: [...asked.keys()] };
-    const options = { silent: request.silent, if_lost: 'caller' } as const;
+    const failed = failed_beside_others(record, asked);
+    const options = { silent: request.silent || failed.size > 0, if_lost: 'caller' } as const;
     const given = await write(screen, 'POST', '/data/on_change', body, is_reaction, options);
     if (work.on_change !== request) break;
+    if (given instanceof Failure && given.kind === 'refused' && failed.size) {
+      // The server fails with these again, so ask about the others alone.
+      note_unanswered(record, failed);
+      request.asked = less(request.asked, [...failed.keys()]);
+      asked = less(asked, [...failed.keys()]);
+      continue;
+    }
     if (given instanceof Failure) return fail(record, request, given);
     const answer = without_repeated(record, given ?? {});
     const certain = edits_of_answer(record, asked, answer, values);
@@ -153,6 +160,12 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
     asked = request.asked;
   }
   return true;
+}
+
+/** The edits with which the server has failed before, if it can do without them: others are asked about, and no value waits. */
+function failed_beside_others(record: Record, asked: Asked): Asked {
+  const failed = new Map([...asked].filter(([name, edit]) => record.work.failed?.get(name) === edit));
+  return failed.size < asked.size && !awaited_names(record).length ? failed : new Map();
 }
 
 /** The server can't calculate with a part of a list. It is asked about such lists again before a save. */
