@@ -364,8 +364,9 @@ function undo_unconfirmed(field: One2ManyField) {
       const names = Object.keys({ ...values, ...row._values }).filter(
         name => row === before.row || is_typed(name),
       );
-      // `undefined` would mean that the server has yet to tell the value.
-      const former = (name: string) => (Object.hasOwn(values, name) ? values[name] : null);
+      // `undefined` means that the server has yet to tell the value. Of a stored row, it may have more than the list shows.
+      const none = saved_somewhere(row.id) ? undefined : null;
+      const former = (name: string) => (Object.hasOwn(values, name) ? values[name] : none);
       row.store(Object.fromEntries(names.map(name => [name, former(name)])));
       const still_changed = Object.entries(row._changed).filter(([name]) => own(before.row_changes, name));
       row._changed = Object.fromEntries(still_changed);

@@ -412,6 +412,31 @@ test('a discount that depends on the price is that of the new product, although 
   expect(db.get('sale.line', line.id as number)).toMatchObject({ price: 189, discount: 15 });
 });
 
+test('the server calculates with the stored discount of a line whose form was closed without saving another one', async () => {
+  const { db, designs } = server.world;
+  const view = designs.edit(22);
+  view.fields = view.fields.filter(({ name }) => name !== 'discount');
+  const { form: sale, lines } = await open_lines();
+  lines.on_change_method = true;
+  const [row] = lines.getRecords() as [Record];
+  const stored_line = db.get('sale.line', row.id as number)!;
+  stored_line.discount = 15;
+  const answers = vi.spyOn(db.model('sale')!, 'on_change');
+  answers.mockImplementation(({ lines: [line] }) => ({
+    comment: `${{ ...stored_line, ...line }.discount} % off`,
+  }));
+  onTestFinished(() => answers.mockRestore());
+  const form = lines.openFormView(row) as Screen;
+  await until(() => form.default_save_action && form.active_record, 'the form of the line');
+  type(form, 'discount', 20);
+  lines.flush_open_form();
+  form._on_modal_close?.();
+  lines.return_to_list();
+  await until(() => active(sale).get_value('comment'), 'the answer');
+  await active(sale).answered();
+  expect(active(sale).get_value('comment')).toBe('15 % off');
+});
+
 test('a new line still needs a price after its form was closed without saving a typed one', async () => {
   const { lines } = await open_lines();
   const row = lines.addRecord({ values: { product: 3, quantity: 1 } });
