@@ -78,6 +78,8 @@ export interface Transaction {
    * rows of its lists are in doubt. The transaction isn't sent until that is settled.
    */
   doubt?: Clause[];
+  /** Set if the server has these rows for certain. The device may know their ids, but not which row has which. */
+  is_answered?: boolean;
   /** Set as long as the transaction has not left the device. The lines of other transactions that it names or changes. */
   awaits?: number[];
   /**

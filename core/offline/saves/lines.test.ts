@@ -325,6 +325,25 @@ test('a line is stored once beside that of a colleague if the network goes befor
   expect(on_server(1)).toEqual([...first, '3,2,First', '3,2,Second', '3,2,Theirs'].sort());
 });
 
+test('a line whose save got lost does not replace one that another form of the sale has saved', async () => {
+  await phone.get_ready();
+  const form = await open_sale(1);
+  const { faults } = server.world;
+  // Neither the form nor the device can read what is saved now.
+  faults.add({ path: '/data/get', drop: 'before' });
+  await save_values('sale', { id: 1, lines: [line({ product: 3, quantity: 2, price: 5, note: 'Morning' })] });
+  await phone.store.exclusively(async () => {});
+  faults.clear();
+  faults.add({ path: '/data/save', drop: 'before', times: 1 });
+  form.add('Evening');
+  await form.save();
+  phone.network(false);
+  await form.save();
+  phone.network(true);
+  await all_sent();
+  expect(on_server(1)).toEqual([...first, '3,2,Evening', '3,2,Morning'].sort());
+});
+
 test('with a network, a change of a new line that is on its way waits for the answer of the server', async () => {
   const { form, release } = await hold_lines('*/_bulk_docs', 'New');
   form.line('New').set_value('quantity', 7);

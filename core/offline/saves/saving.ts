@@ -48,7 +48,7 @@ export async function register(
     args: JSON.parse(JSON.stringify(args ?? {})),
     dependencies,
     awaits,
-    ...(doubt && { doubt: doubt.search }),
+    ...(doubt && { doubt: doubt.search, is_answered: doubt.is_answered }),
   };
   const answer = await store.structure.put(transaction);
   await store.updatePendingTransactionQty();

@@ -284,7 +284,14 @@ function settle_lost_rows(run: SaveRun, rows = lost_rows(run)): true | Promise<b
   if (!rows.length) return true;
   // Without the server, only the device can find out later whether it has these rows.
   if (keeps_on_device(run.record.screen)) {
-    run.doubt = { search: [], ...run.doubt, newest: newest_before(rows), sent: values_before(rows) };
+    const is_answered = rows.every(({ sent }) => sent?.is_stored);
+    run.doubt = {
+      search: [],
+      ...run.doubt,
+      newest: newest_before(rows),
+      sent: values_before(rows),
+      is_answered,
+    };
     return true;
   }
   const go_on = (is_settled: boolean) =>

@@ -42,6 +42,8 @@ export interface Doubt {
   newest?: { [model: string]: number };
   /** What the first attempt has sent of these rows, by their ids in the request. By default, the values are the same. */
   sent?: { [id: string]: RecordValues };
+  /** Whether the first attempt was answered, but the answer didn't tell which of the rows are new. */
+  is_answered?: boolean;
 }
 
 export interface SentRecords {

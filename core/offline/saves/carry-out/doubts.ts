@@ -12,7 +12,7 @@ import { with_known_ids } from '../outbox';
 import { nested, record_in } from '../values';
 import { take_over_ids } from './finishing';
 import { follow_plan, hold, keep_only } from './follow-plan';
-import { nearly_same, type Rows, with_ids_of_lines } from './matching';
+import { nearly_same, type Rows, untaken, with_ids_of_lines } from './matching';
 
 /**
  * A new record whose first save got no answer may be on the server. It waits on the device until the server was
@@ -51,10 +51,7 @@ export async function settle_doubts(store: Database): Promise<void> {
   }
 }
 
-/**
- * The server's newest rows. A save whose answer got lost may have created some of them. If the answer only came too late for
- * the form, these count as taken by an earlier save already.
- */
+/** The server's newest rows. A save whose answer got lost may have created some of them. */
 async function read_newest(store: Database, transaction: string): Promise<Rows> {
   const rows = new Map<string, StoredRow[]>();
   for (const [name, highest] of Object.entries(store.pending.note_of(transaction)?.highest ?? {})) {
@@ -69,7 +66,9 @@ async function release(store: Database, id: string, rows: Rows = new Map()) {
   await store.exclusively(async () => {
     const transaction = await store.outbox.read(id);
     if (!transaction) return;
-    await take_over_ids(store, id, await with_ids_of_lines(store, transaction, [], rows, nearly_same));
+    // Rows that the device knows from an answer can't come from a save without one.
+    const free = transaction.is_answered ? rows : untaken(store, rows);
+    await take_over_ids(store, id, await with_ids_of_lines(store, transaction, [], free, nearly_same));
     await hold(store, transaction);
     await follow_plan(store);
   });
@@ -117,7 +116,7 @@ async function take_as(store: Database, origin: string, twin: StoredRow, rows: R
     const save = await store.outbox.read(origin);
     const record = save && record_in(save);
     if (!record || !is_lasting(record.id)) return;
-    const pairs = await with_ids_of_lines(store, save, [[record.id, twin.id]], rows, half);
+    const pairs = await with_ids_of_lines(store, save, [[record.id, twin.id]], untaken(store, rows), half);
     const left = changed_since(store, save, twin, rows, new Map(pairs));
     await take_over_ids(store, origin, pairs);
     await keep_only(store, with_known_ids(store, save), Object.keys(left).length > 1 ? left : undefined);

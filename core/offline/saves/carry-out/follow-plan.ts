@@ -230,7 +230,8 @@ export async function hold(
   others: readonly Document[] = [],
   more: Pick<PendingTransaction, 'error' | 'again_at'> = { error: undefined, again_at: undefined },
 ): Promise<void> {
-  const held = { ...transaction, status: 'new', doubt: undefined, awaits: transaction.awaits ?? [], ...more };
+  const settled = { doubt: undefined, is_answered: undefined };
+  const held = { ...transaction, status: 'new', ...settled, awaits: transaction.awaits ?? [], ...more };
   // In one write: if the app ends here, values would be lost otherwise, or lines stored twice.
   const written = await store.structure.bulkDocs([held, ...others]);
   const refused = written.find(({ error }) => error);
