@@ -287,6 +287,19 @@ test('a line that an older version of the app has sent is corrected beside that 
   expect(on_server(1)).toEqual([...first, '3,2,Right', '3,2,Theirs'].sort());
 });
 
+test('a line is corrected beside one of a colleague that differs only in its photo', async () => {
+  const [theirs, own] = ['Theirs', 'Own'].map(mark => mark.padEnd(20_000, 'x')) as [string, string];
+  const { form, release } = await hold_lines('*/_bulk_docs', own);
+  by_colleague(theirs);
+  phone.network(false);
+  form.line(own).set_value('quantity', 7);
+  await form.save();
+  release();
+  phone.network(true);
+  await all_sent();
+  expect(on_server(1)).toEqual([...first, `3,2,${theirs}`, `3,7,${own}`].sort());
+});
+
 test('a line is corrected beside that of a colleague if the network goes before its id is known', async () => {
   await phone.get_ready();
   const form = await open_sale(1);

@@ -87,6 +87,14 @@ export function id_given(
   return id ? [[record.id, id]] : [];
 }
 
+/** The values of a new copy that are still as they were when it was created. */
+function unchanged_values(pending: PendingWork, copy: RecordCopy, names: readonly string[]): RecordValues {
+  const origin = pending.origin_of(copy.id);
+  const later = pending.transactions_of(copy._id).filter(each => each !== origin);
+  const changed = typed_values(pending, copy, later);
+  return Object.fromEntries(Object.entries(picked(copy, names)).filter(([name]) => !(name in changed)));
+}
+
 /** What a note keeps of the sent values. Without photos and other files, because all notes stay in memory. */
 export const values_to_note = (sent: RecordValues): RecordValues =>
   Object.fromEntries(
@@ -142,8 +150,10 @@ function ids_of_lines(
     .sort((one, other) => one.id - other.id)
     .map(copy => {
       const { names, links } = lines[copy._id];
+      // The note lacks photos, and those of older versions lack all values.
+      const values = { ...unchanged_values(pending, copy, names), ...noted[copy.id] };
       // The server may have created a product since that the line names.
-      const sent = members_with_ids(noted[copy.id] ?? picked(copy, names), pending.created);
+      const sent = members_with_ids(values, pending.created);
       return { copy, names, links, sent };
     });
   const most = Math.max(0, ...lost.map(({ names }) => names.length));
