@@ -1646,3 +1646,36 @@ test.each([
   await end(before);
   expect(shown(await ask(await start(store), next, 12)).get_value('note') || null).toBe(expected);
 });
+
+test('rows of a step that could not be read after a restart come back after the next one', async () => {
+  const sale = draft();
+  const rows = server.world.db.all('specimen.item').slice(0, 2);
+  const items = rows.map(({ id }, at) => ({ id, name: `Row ${at}` }));
+  const defaults = { party: 1, 'party.': { id: 1, rec_name: 'Customer' }, items };
+  const step = { ...server.world.workflows.ask_why(sale), view_id: 81, defaults };
+  const ask = async (connection: Connection, is_refused = false) => {
+    const screen = await open_sale(connection, sale);
+    const fields = server.world.faults.hold('/view/fields');
+    void screen.open_human_input(step as Json, [shown(screen)]);
+    await fields.ready;
+    if (is_refused) server.world.faults.add({ path: '/view/fields', status: 400 });
+    fields.release();
+    await until(() => screen.current_modals[0]?.active_record, 'the step');
+    await quiet(server);
+    const form = screen.current_modals[0] as Screen;
+    await until(() => !form.processing, 'what was typed');
+    server.world.faults.clear();
+    return form;
+  };
+  const store = new MemoryStore();
+  const before = await start(store);
+  const { list_screen: list } = await lines_of(await ask(before), 'items');
+  list!.get_field_by_name('name')!.choose('Changed', list!.data.records[1]!);
+  await end(before);
+  const again = await start(store);
+  await ask(again, true);
+  await end(again);
+  const form = await ask(await start(store));
+  const names = (await lines_of(form, 'items')).getRecords().map(row => row.get_value('name'));
+  expect(names).toEqual(['Row 0', 'Changed']);
+});
