@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Button } from '../fields/button';
 import { createField } from '../fields/create-field';
 import { Action } from '../records/action/action';
-import { busy_of } from '../records/action/execute';
+import { busy_of, press } from '../records/action/execute';
 import type { Record } from '../records/record/record';
 import { active, open_sale, sale_list, stored } from '../records/record/testing';
 import { quiet } from '../testing';
@@ -215,6 +215,25 @@ test('what a script presses runs although the form still shows former work', asy
   await new Action({ ...script, custom_frontend_function }, form).execute([active(form)]);
   await quiet(server);
   expect(calls).toHaveBeenCalledTimes(2);
+});
+
+test('a second press on an action whose script presses "Ship" ships nothing while the row is read', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const { id } = list.data.records[0] as Record;
+  const { button, calls } = button_on(list, () => {});
+  list.fields = [...list.fields, button];
+  // The script doesn't wait for the button, so the action ends before the server answers.
+  const custom_frontend_function = "action.screen.get_field_by_name('ship').execute(records)";
+  const script = { id: 901, name: 'both', type: 'custom_frontend_method', custom_frontend_function };
+  const action = new Action(script, list);
+  await quiet(server);
+  const reading = server.world.faults.hold('/data/get');
+  await press(action, [list.get_record_by_id(id)!]);
+  await reading.ready;
+  await press(action, [list.get_record_by_id(id)!]);
+  reading.release();
+  await quiet(server);
+  expect(calls).toHaveBeenCalledOnce();
 });
 
 test('a wizard and the form behind it can be worked with as soon as the server has answered', async () => {

@@ -13,6 +13,8 @@ export interface ScriptRun {
   readonly action?: object;
   /** The run that made the app start this one, and may wait for it. */
   readonly caller?: ScriptRun;
+  /** The button that the user has pressed for it. */
+  readonly button?: string;
   /** True when nothing waits for the run any more. A dialog that it has opened may still be open. */
   has_ended?: boolean;
 }
@@ -31,6 +33,10 @@ export function called_by<T>(run: ScriptRun | undefined, step: () => T): T {
     current = outer;
   }
 }
+
+/** The button that the user has pressed for this run, or for one that has led to it. */
+export const button_behind = (run: ScriptRun | undefined): string | undefined =>
+  run && (run.button ?? button_behind(run.caller));
 
 /** Whether a script of the action waits for the result of this run. */
 export function is_awaited_by(run: ScriptRun | undefined, action: object): boolean {

@@ -101,8 +101,10 @@ interface Kind {
 const kinds = new Map<string, Kind>(
   Object.entries({
     custom_frontend_method: {
-      run: (action, records, { caller }) =>
-        called_by(caller, () => action.executeCustomFrontendMethod(action, records)),
+      run: (action, records, { button, caller }) =>
+        called_by(button ? { button, caller } : caller, () =>
+          action.executeCustomFrontendMethod(action, records),
+        ),
     },
     create_update: { run: (action, records) => blocked(action, () => action.executeCreateUpdate(records)) },
     batch_update: {

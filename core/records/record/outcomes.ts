@@ -37,7 +37,7 @@ export const busy_by = (runs: readonly Run[], button: string): Busy | undefined 
  */
 export function not_shown(screen: Screen, what: string, records: () => readonly Record[]): Run[] {
   const works = [...screen.acted_on].filter(({ by }) =>
-    by.some(run => screen.single_record || run.what === what),
+    by.some(run => screen.single_record || run.what === what || run.button === what),
   );
   if (!works.length) return [];
   const ids = new Set(latest_records(records()).map(({ id }) => id));

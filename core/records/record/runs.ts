@@ -1,7 +1,7 @@
 import { type ObservableSet, observable, runInAction, when } from 'mobx';
 import { uptime } from '../../expr/clock';
 import { made_once } from '../../expr/common/made-once';
-import { script_run } from '../../expr/scripts/caller';
+import { button_behind, script_run } from '../../expr/scripts/caller';
 import type { Screen } from '../../screens/screen/screen';
 import { note_running } from '../../session/running-work';
 import { session_of } from '../../session/session-owner';
@@ -42,7 +42,7 @@ export type Saves = false | 'at once' | 'after the former';
 /** An action or a save on some records, from the press until it is done. */
 export interface Run {
   what: string;
-  /** The button that the user has pressed for it. Not set for what scripts and other actions run, such as a save. */
+  /** The button that the user has pressed for it, or for the script that does it. Not set for a save before an action. */
   button?: string;
   /** When it began, in `uptime`. */
   began: number;
@@ -132,7 +132,7 @@ function join<Result>(
   const runs = runs_in(place);
   const former = find_run(place, what, records);
   if (former && !leaves_out(former, records)) return former.done as Promise<Result>;
-  const pressed = script_run() ? undefined : button;
+  const pressed = script_run() ? button_behind(script_run()) : button;
   const run = { what, button: pressed, began: uptime(), records, saves } as Run;
   const begin = () =>
     work(taken => {
