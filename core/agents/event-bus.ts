@@ -125,7 +125,11 @@ export class AgentEventBus {
     const since = this.last_event_timestamp;
     const path = `${path_of(this.session_uuid)}/events`;
     const args = since ? { since } : {};
-    const answer = await ask(connection, path, args, is_events, { abort: request, timeout: poll_timeout });
+    const answer = await ask(connection, path, args, is_events, {
+      abort: request,
+      timeout: poll_timeout,
+      received: this.polling.note_progress,
+    });
     if (request.signal.aborted) return;
     const failed = answer instanceof Failure;
     if (!failed) this.polling.end_others(request);

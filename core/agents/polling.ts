@@ -17,6 +17,8 @@ export class Polling {
   private timer: unknown = null;
   /** The polls under way. */
   private readonly polls = new Map<AbortController, Promise<void>>();
+  /** Whether a part of an answer has arrived since the last tick. */
+  private is_arriving = false;
   /** Polls are numbered as they are sent. */
   private newest_sent = 0;
   /** The newest poll that was answered or has failed. */
@@ -53,6 +55,10 @@ export class Polling {
   end_others(answered?: AbortController) {
     for (const request of this.polls.keys()) if (request !== answered) request.abort();
   }
+  /** Call this when a part of an answer has arrived. A whole conversation needs a weak line for itself. */
+  readonly note_progress = () => {
+    this.is_arriving = true;
+  };
   /** Resolves when the polls under way are over. The first answer ends them all. */
   async settled(): Promise<void> {
     await Promise.all(this.polls.values());
@@ -75,6 +81,9 @@ export class Polling {
   }
   private readonly tick = () => {
     this.timer = this.clock.setTimer(this.tick, this.interval());
+    const { is_arriving } = this;
+    this.is_arriving = false;
+    if (is_arriving && this.polls.size) return;
     if (this.polls.size >= most_polls) this.give_up_one();
     void this.poll();
   };

@@ -114,6 +114,39 @@ test("polls that get no answer don't hold back the messages of colleagues", asyn
   for (const each of hanging) each.release();
 });
 
+test('a long conversation has a weak line for itself: no other poll asks for it while it arrives', async () => {
+  const room = ana.active_session_uuid;
+  await ana.send('hello');
+  for (const each of [ana, ben]) each.dispose();
+  await quiet(server);
+  let tick = () => {};
+  ben.clock = { ...fast_clock, setTimer: next => (tick = next) };
+  const { fetch } = globalThis;
+  const arriving: (() => void)[] = [];
+  vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
+    const answer = await fetch(address, init);
+    if (!address.includes('/messages')) return answer;
+    const text = new TextEncoder().encode(await answer.text());
+    const start = (body: ReadableStreamDefaultController) => {
+      body.enqueue(text.slice(0, 1));
+      arriving.push(() => {
+        body.enqueue(text.slice(1));
+        body.close();
+      });
+    };
+    return new Response(new ReadableStream({ start }), answer);
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  ben.switch_session(room);
+  await until(() => arriving.length, 'the first part');
+  await quiet(server);
+  tick();
+  await quiet(server);
+  expect(arriving).toHaveLength(1);
+  arriving[0]!();
+  await until(() => texts(ben).includes('hello'), 'the rest');
+});
+
 test('a look for the latest messages brings them, though an earlier poll is answered meanwhile', async () => {
   ben.clock = { ...fast_clock, setTimer: () => 0 };
   const earlier = await open_without_answer();

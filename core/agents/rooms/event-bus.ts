@@ -82,6 +82,7 @@ export class ChatEventBus {
     const answer = await ask(connection, path, since ? { since } : {}, is_messages, {
       abort: request,
       timeout: poll_timeout,
+      received: this.polling.note_progress,
     });
     if (request.signal.aborted) return;
     if (!(answer instanceof Failure)) this.polling.end_others(request);

@@ -25,6 +25,8 @@ export interface DispatchOptions {
   fits?: (answer: unknown) => boolean;
   /** Milliseconds to wait for an answer before it counts as lost. Only where this isn't the usual time. */
   timeout?: number;
+  /** GET: called when a part of the answer has arrived. */
+  received?: () => void;
   /** The records that a write concerns. Their earlier offline changes must reach the server before it. */
   about?: SentRecords;
   /** For a creation that may have been done already, because its last answer got lost. */
@@ -367,7 +369,7 @@ export function fetch_get(
     });
     return { ok, status, result };
   };
-  return with_timeout(read, { timeout: opts?.timeout, abort: abortController });
+  return with_timeout(read, { timeout: opts?.timeout, received: opts?.received, abort: abortController });
 }
 
 /** Rejects when the answer breaks off. */

@@ -21,6 +21,8 @@ interface Limits {
   /** The body of the request. A longer body gets more time. */
   body?: string;
   abort?: Abort;
+  /** Called when a part of the answer has arrived. */
+  received?: () => void;
 }
 
 /** A controller, or options that hold its signal. */
@@ -50,7 +52,7 @@ export function following(abort?: Abort): AbortController {
  */
 export async function with_timeout<T>(
   request: (progress: Progress) => Promise<T>,
-  { silence = usual_silence, timeout = silence, body = '', abort }: Limits = {},
+  { silence = usual_silence, timeout = silence, body = '', abort, received }: Limits = {},
 ): Promise<T> {
   const own = following(abort);
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -67,7 +69,10 @@ export async function with_timeout<T>(
       wait_for_answer(body.length);
       request({
         signal: own.signal,
-        received: () => wait(silence),
+        received: () => {
+          wait(silence);
+          received?.();
+        },
         sent: () => wait_for_answer(Math.min(body.length, most_buffered)),
       }).then(resolve, reject);
     });

@@ -139,6 +139,7 @@ export interface AskOptions {
   /** See `DispatchOptions`. */
   context?: string;
   timeout?: number;
+  received?: DispatchOptions['received'];
   /** Shows failures and refusals. Only for requests whose answer the user waits for, and not for polls. */
   tell?: boolean;
 }
@@ -157,12 +158,13 @@ export async function ask<T>(
     server_only,
     context,
     timeout,
+    received,
     again,
     tell = false,
   }: AskOptions = {},
 ): Promise<T | Failure> {
   const session = this_session(connection);
-  const options = { fits, reset_cache, server_only, context, timeout, silent: true };
+  const options = { fits, reset_cache, server_only, context, timeout, received, silent: true };
   const sent =
     sent_ahead(path, args ?? {}) ??
     connection.dispatch('GET', path, { ...args }, false, cached, blob, abort, options);
