@@ -183,11 +183,12 @@ export const is_new = ({ id, step }: FormCopy): boolean => !id && !step;
 
 /**
  * A workflow can ask the same about each machine of a contract. Only the links that the server has filled in tell which
- * machine is meant. Links that the user has changed, or that follow from such changes, say nothing.
+ * machine is meant. Links that the user has changed, or that follow from such changes, say nothing. Nor do those that the
+ * copy lacks: they may have been on their way, or it has only lists.
  */
 export function has_same_links({ edits, values }: FormCopy, record: Record): boolean {
   const changed = edits.flatMap(([name, , , asked]) => (asked?.length === 0 ? [] : name));
-  const names = new Set([...Object.keys(values), ...Object.keys(record._values)].map(field_of));
+  const names = new Set(Object.keys(values).map(field_of));
   const is_link = (name: string) =>
     record.get_field(name)?.type === 'many2one' || !!(values[`${name}.`] || record.get_value(`${name}.`));
   const is_same = (name: string) => is_same_value(values[name], record.get_value(name), 0);

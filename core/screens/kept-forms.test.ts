@@ -1679,3 +1679,32 @@ test('rows of a step that could not be read after a restart come back after the 
   const names = (await lines_of(form, 'items')).getRecords().map(row => row.get_value('name'));
   expect(names).toEqual(['Row 0', 'Changed']);
 });
+
+test('what was typed for a step comes back although a link of its form was still on its way', async () => {
+  const sale = draft();
+  const rows = server.world.db.all('specimen.item').slice(0, 2);
+  const defaults = { items: rows.map(({ id }, at) => ({ id, name: `Row ${at}` })) };
+  const step = { ...server.world.workflows.ask_why(sale), view_id: 81, defaults };
+  const link = [{ party: 2, 'party.': { id: 2, rec_name: 'Customer' } }];
+  const ask = async (connection: Connection) => {
+    const screen = await open_sale(connection, sale);
+    void screen.open_human_input(step as Json, [shown(screen)]);
+    await until(() => screen.current_modals[0]?.active_record, 'the step');
+    return screen.current_modals[0] as Screen;
+  };
+  const store = new MemoryStore();
+  const before = await start(store);
+  const coming = server.world.faults.hold({ path: '/view/default_values', body: link });
+  const form = await ask(before);
+  await coming.ready;
+  set(form, 'memo', 'Typed');
+  (await lines_of(form, 'items')).getRecords()[1]!.set_values({ name: 'Changed' });
+  await end(before);
+  coming.release();
+
+  server.world.faults.add({ path: '/view/default_values', body: link });
+  const again = await ask(await start(store));
+  await quiet(server);
+  await until(() => !again.processing, 'what was typed');
+  expect(shown(again).get_value('memo')).toBe('Typed');
+});

@@ -248,9 +248,7 @@ export class KeptForms {
     if (id === undefined || latest(copy.id) !== latest(id) || copy.company !== this.company) return false;
     const { around, states, view } = place_of(screen);
     if (copy.view !== view || (copy.states && states && copy.states !== states)) return false;
-    // A copy of late lists alone has no values.
-    const is_whole_step = copy.step && Object.keys(copy.values).length > 0;
-    if (is_whole_step && screen.active_record && !has_same_links(copy, screen.active_record)) return false;
+    if (copy.step && screen.active_record && !has_same_links(copy, screen.active_record)) return false;
     const text = (records: Place['around']) => String(records?.map(([model, id]) => [model, latest(id)]));
     // Older versions did not know the record around a dialog.
     return !!id || !copy.around || text(copy.around) === text(around);
