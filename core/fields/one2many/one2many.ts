@@ -302,13 +302,13 @@ export class One2ManyField extends Many2OneField {
   }
   /**
    * Sends the on-change request for the record after a row has changed. `edit` is the position of that change,
-   * because the user may type more before the request is sent.
+   * because the user may type more before the request is sent. `silent` questions show no failure.
    */
-  _notify_parent_on_change(edit = last_moment()) {
+  _notify_parent_on_change(edit = last_moment(), silent = false) {
     const active = this.parent?.active_record;
     const record = active && this.is_bound_to(active) ? active : this.current_record;
     if (!record || !record.screen.needs_server_on_change(this.name)) return;
-    void record.server_on_change([this.name], { edit });
+    void record.server_on_change([this.name], { edit, silent });
   }
   override async copy_to_clipboard(): Promise<void> {
     const { list_screen } = this;

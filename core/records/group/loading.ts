@@ -322,7 +322,7 @@ function put_back(group: RecordGroup, load: FullLoad, former: readonly Record[],
   }
   // The server has worked out the totals from the former rows. What the user has typed since the last edit of a row stays.
   if (group._changed && !single_record && list && is_one2many(list))
-    list._notify_parent_on_change(Math.max(...edited.map(last_edit)));
+    list._notify_parent_on_change(Math.max(...edited.map(last_edit)), true);
 }
 
 /**

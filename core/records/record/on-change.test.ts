@@ -329,6 +329,27 @@ test('the total of a sale is outdated while the answer about a changed line is l
   expect(active(form).is_outdated('total')).toBe(false);
 });
 
+test.each([
+  ['gets lost', { drop: 'before' }],
+  ['is a failure', { status: 500 }],
+] as const)(
+  'lines that the app reads again by itself show no error if the answer about their total %s',
+  async (_how, fault) => {
+    const { form, lines } = await open_lines();
+    const [line] = lines.getRecords();
+    line!.get_field('quantity')!.choose(55, line!);
+    await line!.answered();
+    await active(form).answered();
+    server.world.faults.add({ path: '/data/on_change', ...fault });
+    const questions = () => server.world.requests.filter(({ path }) => path === '/data/on_change').length;
+    const before = questions();
+    await lines.reload(active(form), true);
+    await until(() => questions() > before, 'the question about the total');
+    expect(await active(form).answered()).toBe(true);
+    expect(messages()).toEqual([]);
+  },
+);
+
 test('a field that large sales need stays in sight while the answer about their total is lost', async () => {
   const { form, lines } = await open_lines();
   const comment = form.get_field_by_name('comment')!;
