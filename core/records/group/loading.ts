@@ -239,7 +239,9 @@ async function read_rows_again(group: RecordGroup): Promise<unknown> {
   if (group.single_record && has_edits(group)) return reload_rows(group, group.records);
   const { records_screen } = screen;
   if (screen !== records_screen) return group.loadData(false, false, { unasked: true });
-  return records_screen.do_search(undefined, false, { _preserve_groups: true, unasked: true });
+  await records_screen.do_search(undefined, false, { _preserve_groups: true, unasked: true });
+  // Lists only start a search. The pause before the next attempt grows if this one is known to have failed.
+  await when(() => !group.loading);
 }
 
 /** Whether there is anything to ask the server. A form without a search shows a new record. */

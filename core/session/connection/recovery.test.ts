@@ -62,6 +62,28 @@ test.each([
   vi.useRealTimers();
 });
 
+test('a list asks an overloaded server, which fails after 8 seconds, about once a minute', async () => {
+  const list = await open_view(connection, 20);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    vi.unstubAllGlobals();
+  });
+  const fail = async (_address: string) => {
+    await new Promise(resolve => setTimeout(resolve, 8000));
+    return new Response('', { status: 503 });
+  };
+  const sent = vi.fn(fail);
+  vi.stubGlobal('fetch', sent);
+  void list.do_search();
+  await vi.advanceTimersByTimeAsync(300_000);
+  sent.mockClear();
+  await vi.advanceTimersByTimeAsync(300_000);
+  const reads = sent.mock.calls.filter(([address]) => address.includes('/data/get'));
+  expect(reads.length).toBeGreaterThan(0);
+  expect(reads.length).toBeLessThan(7);
+});
+
 test('reads lost data again after a second, although other data has been failing for minutes', async () => {
   vi.useFakeTimers();
   const recovery = new Recovery();
