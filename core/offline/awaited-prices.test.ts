@@ -182,6 +182,20 @@ test('the total of a sale waits for the price of a line that was saved without a
   expect(sale().get_value('comment')).toBe('Typed');
 });
 
+test('the total of a sale is empty, and not "loading...", while the user keeps a line that the server has refused', async () => {
+  const { choose, save } = await open_sale();
+  phone.network(false);
+  await choose({ product: product(4), quantity: 0 });
+  expect(await save()).toBeTruthy();
+  phone.network(true);
+  const { dialog_queue } = phone.connection.notifications;
+  await vi.waitFor(() => expect(dialog_queue).toHaveLength(1), patience);
+  const [question] = dialog_queue;
+  await question!.callbackWrapper(question!.actions.find(({ name }) => name === 'Keep')!.callback);
+  const sale = active((await open_sale()).lines.parent as Screen);
+  expect([sale.get_value('total'), sale.is_outdated('total')]).toEqual([undefined, false]);
+});
+
 test('a free product that was entered without a network costs nothing', async () => {
   server.world.db.get('product', 4)!.price = 0;
   phone.network(false);

@@ -58,9 +58,12 @@ export class Record extends RecordData {
       Object.hasOwn(this.stored, name) && this.stored[name] === undefined && !(field && is_one2many(field))
     );
   }
-  /** True while the server works out another value because of an edit, or has yet to tell a value of a saved row. */
+  /**
+   * True while the server works out another value because of an edit, or has yet to tell a value of a saved row. If the total is
+   * awaited, too, it is shown empty: the row may be one that the server has refused.
+   */
   is_outdated(name: string): boolean {
-    const changed = [...this.asked, ...values.incomplete_lists(this)];
+    const changed = [...this.asked, ...(this.awaits(name) ? [] : values.incomplete_lists(this))];
     return changed.length > 0 && outdated_by(this.screen.fields, changed).includes(name);
   }
   set_value(name: string, value: unknown) {
