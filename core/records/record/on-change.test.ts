@@ -390,23 +390,30 @@ test.each<[string, 'fails' | 'is lost', object]>([
   expect(db.get('sale.line', line.id as number)).toMatchObject({ product: 4, quantity: 12, ...expected });
 });
 
-test('a line is saved with its discount at once, although the server fails with its product', async () => {
-  const { db } = server.world;
-  const answers = vi.spyOn(db.model('sale.line')!, 'on_change');
-  answers.mockImplementation(({ quantity }, changed) => {
-    if (changed.includes('product')) throw new Error('No price list');
-    return { discount: Number(quantity) >= 10 ? 15 : 0 };
-  });
-  onTestFinished(() => answers.mockRestore());
-  const { form, lines } = await open_lines();
-  const [line] = lines.getRecords() as [Record];
-  line.get_field('quantity')!.on_change_method = true;
-  line.get_field('product')!.choose(linked({ id: 4 }), line);
-  await line.answered();
-  line.get_field('quantity')!.choose(12, line);
-  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
-  expect(db.get('sale.line', line.id as number)).toMatchObject({ product: 4, quantity: 12, discount: 15 });
-});
+test.each([
+  ['after', true],
+  ['before', false],
+])(
+  'a line is saved with its discount if its quantity is typed %s the server has failed with its product',
+  async (_when, has_failed) => {
+    const { db } = server.world;
+    const answers = vi.spyOn(db.model('sale.line')!, 'on_change');
+    answers.mockImplementation(({ quantity }, changed) => {
+      if (changed.includes('product')) throw new Error('No price list');
+      return { discount: Number(quantity) >= 10 ? 15 : 0 };
+    });
+    onTestFinished(() => answers.mockRestore());
+    const { form, lines } = await open_lines();
+    const [line] = lines.getRecords() as [Record];
+    line.get_field('quantity')!.on_change_method = true;
+    line.get_field('product')!.choose(linked({ id: 4 }), line);
+    if (has_failed) await line.answered();
+    line.get_field('quantity')!.choose(12, line);
+    if (!has_failed) await line.answered();
+    expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+    expect(db.get('sale.line', line.id as number)).toMatchObject({ product: 4, quantity: 12, discount: 15 });
+  },
+);
 
 test('a discount that depends on the price is that of the new product, although the server has failed with it once', async () => {
   const { db } = server.world;

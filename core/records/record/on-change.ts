@@ -141,8 +141,11 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
     const failed = failed_beside_others(record, asked);
     const options = { silent: request.silent || failed.size > 0, if_lost: 'caller' } as const;
     const given = await write(screen, 'POST', '/data/on_change', body, is_reaction, options);
+    const is_refused = given instanceof Failure && given.kind === 'refused';
+    // Also if the user has typed more since: the later question may fail because of these.
+    if (is_refused) note_failed(record, asked);
     if (work.on_change !== request) break;
-    if (given instanceof Failure && given.kind === 'refused' && failed.size) {
+    if (is_refused && failed.size) {
       // The server fails with these again, so ask about the others alone.
       note_unanswered(record, failed);
       request.asked = less(request.asked, [...failed.keys()]);
@@ -162,9 +165,18 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
   return true;
 }
 
+const failed_before = ({ work }: Record, asked: Asked): Asked =>
+  new Map([...asked].filter(([name, edit]) => work.failed?.get(name) === edit));
+
+/** If the server has failed with some of these edits before, the others are not to blame. */
+function note_failed(record: Record, asked: Asked) {
+  const { work } = record;
+  if (!failed_before(record, asked).size) work.failed = new Map([...(work.failed ?? []), ...asked]);
+}
+
 /** The edits with which the server has failed before, if it can do without them: others are asked about, and no value waits. */
 function failed_beside_others(record: Record, asked: Asked): Asked {
-  const failed = new Map([...asked].filter(([name, edit]) => record.work.failed?.get(name) === edit));
+  const failed = failed_before(record, asked);
   return failed.size < asked.size && !awaited_names(record).length ? failed : new Map();
 }
 
@@ -223,8 +235,7 @@ function note_reactions(record: Record, names: string[], answer: RecordValues, s
 function fail(record: Record, { asked, silent }: PendingRequest, failure: Failure): boolean {
   const { screen, work } = record;
   work.on_change = undefined;
-  const others = less(work.failed ?? new Map(), [...asked.keys()]);
-  work.failed = failure.kind === 'refused' ? new Map([...others, ...asked]) : others;
+  if (work.failed && failure.kind !== 'refused') work.failed = less(work.failed, [...asked.keys()]);
   // After the next sign-in, the server is asked again.
   const has_ended = failure.kind === 'ended';
   if (has_ended || may_succeed_later(failure)) leave_unanswered(record, asked);
