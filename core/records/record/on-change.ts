@@ -33,7 +33,7 @@ import { differing_values, edits_behind, note_unedited, take_over_values, unread
  *    the earlier edits that have no answer yet (`ask`).
  * 2. Answer. It replaces nothing that was typed after the edits of its question (`take_answer`).
  * 3. Repeated question. If no answer comes, the edits stay in `work.unanswered`. The server is asked again as soon as it can
- *    be reached, and before a save (`ask_again`).
+ *    be reached, and before a save (`ask_again`). If it fails with an edit again, it is asked about the others alone.
  * 4. Awaited values. Without a network, what follows from an edit is `undefined` until the answer comes (`empty_outdated`).
  *    The server is asked with the values from before (`former_values`), because many servers calculate with them.
  * 5. Refusal. If the server refuses the question, awaited values get back what stood there before. A save that waits for the
