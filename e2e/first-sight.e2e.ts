@@ -133,15 +133,17 @@ journey('a tile whose page could not be loaded has room for "Try again"', async 
   await enter(page);
   const failures = page.getByText("The records couldn't be loaded");
   await expect.poll(() => failures.count()).toBe(3);
-  // The app tries again by itself, and has no button during that.
+  // Measured at one moment: the app tries again by itself, and the page moves meanwhile.
   const measure = async () => {
-    const retry = await button(page, 'Try again').first().boundingBox();
-    const below = await button(page, 'New sale').boundingBox();
-    return retry && below && below.y - retry.y - retry.height;
+    const below = await button(page, 'New sale').elementHandle();
+    return button(page, 'Try again')
+      .first()
+      .evaluate(
+        (retry, other) => other!.getBoundingClientRect().top - retry.getBoundingClientRect().bottom,
+        below,
+      );
   };
-  let room: unknown;
-  await expect.poll(async () => (room = await measure())).toBeTruthy();
-  expect(room).toBeGreaterThan(0);
+  await expect.poll(measure).toBeGreaterThan(0);
 });
 
 journey('a form that opens shows its loading sign in one place', async ({ page, server }) => {
