@@ -5,7 +5,7 @@ import { execute, plain_run, runs_of } from '../records/action/execute';
 import { from_press_on } from '../records/record/before-save';
 import { type Busy, busy_by, not_shown } from '../records/record/outcomes';
 import type { Record } from '../records/record/record';
-import { one_run, type Run, under_way } from '../records/record/runs';
+import { one_run, type Pressed, under_way } from '../records/record/runs';
 import type { Screen } from '../screens/screen/screen';
 import { in_background } from '../session/requests/background';
 import { Field } from './field/field';
@@ -95,7 +95,7 @@ export class Button extends Field {
       this.press,
     );
   }
-  private runs_on(records: () => readonly Record[]): Run[] {
+  private runs_on(records: () => readonly Record[]): Pressed[] {
     const { action, press, screen } = this;
     if (!screen) return [];
     return [

@@ -19,7 +19,7 @@ import { take_filled_in } from '../record/filled-in';
 import { type Busy, busy_by, not_shown } from '../record/outcomes';
 import { Record } from '../record/record';
 import { latest_records, record_in_form } from '../record/replacing';
-import { one_run, type Run, type Saves, type Takes, under_way } from '../record/runs';
+import { one_run, type Pressed, type Saves, type Takes, under_way } from '../record/runs';
 import { settle } from '../record/save';
 import { find_rows, is_on_its_way, rows_in_doubt } from '../record/sent-lists';
 import { saved_somewhere } from '../record-ids';
@@ -62,7 +62,7 @@ export interface ExecuteArguments {
   waits?: true;
   /** The caller tells the user itself when all is done. */
   is_quiet?: boolean;
-  /** The button that the user has pressed, see `Run`. */
+  /** The button that the user has pressed, see `Pressed`. */
   button?: string;
 }
 
@@ -205,7 +205,7 @@ function may_repeat({ default_save, type }: Action): boolean {
 }
 
 /** The runs of the action on the records that it would take now, and those that they don't show yet. */
-export function runs_of(action: Action, given?: readonly Record[]): Run[] {
+export function runs_of(action: Action, given?: readonly Record[]): Pressed[] {
   const what = what_is_done(action);
   const records = () => chosen_records(action, given);
   return [

@@ -3,13 +3,13 @@ import type { Screen } from '../../screens/screen/screen';
 import type { RecordId } from '../types';
 import type { Record } from './record';
 import { latest_record, latest_records } from './replacing';
-import type { Run } from './runs';
+import type { Pressed } from './runs';
 
 /** The work of an action on one record, which the screen doesn't show yet. */
 export interface Work {
   readonly id: RecordId;
   /** The buttons and actions that have done it. They are busy until the record was read. */
-  readonly by: readonly Run[];
+  readonly by: readonly Pressed[];
   /** True until the server has answered. What is read meanwhile doesn't show the work. */
   readonly is_running?: true;
 }
@@ -23,7 +23,7 @@ export interface Busy {
 }
 
 /** `button` is what `one_run` got as its last argument. */
-export const busy_by = (runs: readonly Run[], button: string): Busy | undefined =>
+export const busy_by = (runs: readonly Pressed[], button: string): Busy | undefined =>
   runs.length
     ? {
         since: Math.min(...runs.map(({ began }) => began)),
@@ -35,7 +35,7 @@ export const busy_by = (runs: readonly Run[], button: string): Busy | undefined 
  * What this button or action has done, until the records show it. Only a form that was read again shows what can be done
  * next, so there all buttons wait for each other. `records` is a function because thousands may be selected.
  */
-export function not_shown(screen: Screen, what: string, records: () => readonly Record[]): Run[] {
+export function not_shown(screen: Screen, what: string, records: () => readonly Record[]): Pressed[] {
   const works = [...screen.acted_on].filter(({ by }) =>
     by.some(run => screen.single_record || run.what === what || run.button === what),
   );
@@ -45,7 +45,11 @@ export function not_shown(screen: Screen, what: string, records: () => readonly 
 }
 
 /** Lets buttons wait for what is sent to the server now, until the returned function is called. */
-export function work_sent({ acted_on }: Screen, records: readonly Record[], by: readonly Run[]): () => void {
+export function work_sent(
+  { acted_on }: Screen,
+  records: readonly Record[],
+  by: readonly Pressed[],
+): () => void {
   const works = records.map(
     (record): Work => ({
       // A save gives a new record its id.

@@ -39,13 +39,17 @@ function has_more(taken: Taken, given: Record): boolean {
  */
 export type Saves = false | 'at once' | 'after the former';
 
-/** An action or a save on some records, from the press until it is done. */
-export interface Run {
+/** What was pressed. */
+export interface Pressed {
   what: string;
   /** The button that the user has pressed for it, or for the script that does it. Not set for a save before an action. */
   button?: string;
   /** When it began, in `uptime`. */
   began: number;
+}
+
+/** An action or a save on some records, from the press until it is done. */
+export interface Run extends Pressed {
   records: readonly Record[];
   saves: Saves;
   /** Only for work that saves: the records as they were sent. Not set before that. */

@@ -1,4 +1,5 @@
 import { observable, observableRef, runInAction, when } from 'mobx';
+import { uptime } from '../../expr/clock';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition } from '../../screens/types';
 import { translated } from '../../session/language/translated';
@@ -308,6 +309,7 @@ export class Question {
     const { look, place } = this;
     const screen = modal.parent as Screen;
     const record = modal.active_record;
+    const pressed = { what: 'answer', began: uptime() };
     const note_seen = look.at_press(in_sight.filter(is_record_dirty));
     this.warning?.remove();
     modal.set_processing(true);
@@ -354,6 +356,7 @@ export class Question {
       look.forget();
       if (next) await next;
       else {
+        screen.show_work(in_sight, { by: [pressed] });
         screen.set_processing(false);
         await screen.reload_workflow_result();
         if (waiting.length) in_background(look.read());

@@ -1,6 +1,7 @@
 import { autorun, observable, runInAction } from 'mobx';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type DevServer, start_server } from '../../../devserver/server';
+import type { Button } from '../../fields/button';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import { NoteCaptureHandler } from '../../providers/ui-handlers';
 import type { FormScreen } from '../../screens/form';
@@ -127,6 +128,29 @@ test('confirms a sale: a background check, then an approval in a form', async ()
   expect([screen.current_modals.length, state_of(id), asked('/cancel')]).toEqual([0, 'confirmed', 0]);
   expect([shown(screen).get_value('state'), shown(screen)._readonly]).toEqual(['confirmed', false]);
   expect(offered()).toEqual(['deliver', 'cancel']);
+});
+
+test('after an approval, the buttons of the sale wait until they are those of a confirmed one', async () => {
+  const { form, screen } = await approval();
+  // Or the app would learn from this that the step has ended, and read the sale once more.
+  const status = server.world.faults.hold('/workflow/waits/status');
+  await status.ready;
+  await quiet(server);
+  const submit = server.world.faults.hold('/workflow/human_input/*/submit');
+  const answered = approve(form);
+  await submit.ready;
+  const reading = server.world.faults.hold('/data/get');
+  submit.release();
+  await reading.ready;
+  const buttons = (screen.workflow as Json).visible_buttons as Button[];
+  const are_busy = () => buttons.map(button => !!button.busy_on(shown(screen)));
+  expect([screen.processing, are_busy()]).toEqual([false, [true, true]]);
+  // The answer to this read stays away, and the user reloads the form.
+  await screen.reload_data();
+  expect([shown(screen).get_value('state'), are_busy()]).toEqual(['confirmed', [false, false]]);
+  reading.release();
+  status.release();
+  await answered;
 });
 
 test.each([

@@ -4,7 +4,7 @@ import { list_around } from '../../records/action/embedded-rows';
 import { next_moment } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import { latest_records } from '../../records/record/replacing';
-import { actions_ended, at_work_on, type Run } from '../../records/record/runs';
+import { actions_ended, at_work_on, type Pressed } from '../../records/record/runs';
 import { saved_somewhere } from '../../records/record-ids';
 import type { RecordId } from '../../records/types';
 import { is_kept, screens_of } from '../../session/open-screens/in-sight';
@@ -66,9 +66,10 @@ export async function show_work(
   screen: Screen,
   records: readonly Record[],
   in_place: boolean,
+  by: readonly Pressed[] = at_work_on(screen, records),
 ): Promise<void> {
   // After a refusal, the same button can be pressed again at once.
-  in_background(note_work(screen, records, in_place ? [] : at_work_on(screen, records)));
+  in_background(note_work(screen, records, in_place ? [] : by));
   const since = next_moment();
   await at_most(longest_action, actions_ended(screen, records));
   await read_all(screen, records, in_place, since);
@@ -163,7 +164,7 @@ function* records_around(screen: Screen, records: readonly Record[]): Generator<
  * Notes what was done in all lists and forms that show the records. The records may lie elsewhere now, so the next load of
  * their list removes and deselects those that no longer belong there. Until then, the buttons in `by` are busy.
  */
-async function note_work(screen: Screen, records: readonly Record[], by: readonly Run[]) {
+async function note_work(screen: Screen, records: readonly Record[], by: readonly Pressed[]) {
   const noted = [...records_around(screen, records)].map(([{ acted_on, data, model }, ids]) => {
     // Unsaved records and the form of another model behind a dialog aren't read again, so their buttons don't wait.
     const is_read = (id: RecordId) => model === screen.model && saved_somewhere(id);

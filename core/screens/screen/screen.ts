@@ -8,6 +8,7 @@ import type { FieldDefinition, ValueEditor } from '../../fields/types';
 import type { Action } from '../../records/action/action';
 import { run_method } from '../../records/action/server-methods';
 import type { Record } from '../../records/record/record';
+import type { Pressed } from '../../records/record/runs';
 import { SINGLE_RECORD_TYPES } from '../../records/single-record';
 import type { ActionDefinition, RecordValues, StoredRow } from '../../records/types';
 import type { DispatchOptions } from '../../session/connection/requests';
@@ -216,10 +217,14 @@ export class Screen extends ScreenWithConversations {
   }
   /**
    * Call this when the server has worked on the records. All screens in sight that may show it are read once, when no
-   * short action is running on the records any more. With `in_place`, the rows of this screen stay where they are.
+   * short action is running on the records any more. With `in_place`, the rows of this screen stay where they are. `by` is
+   * what was pressed, if that isn't an action on the records.
    */
-  show_work(records: readonly Record[], { in_place = false } = {}): void {
-    in_background(after_work.show_work(this, records, in_place));
+  show_work(
+    records: readonly Record[],
+    { in_place = false, by }: { in_place?: boolean; by?: readonly Pressed[] } = {},
+  ): void {
+    in_background(after_work.show_work(this, records, in_place, by));
   }
   deselect_done(records: readonly Record[]): void {
     after_work.deselect_done(this, records);
