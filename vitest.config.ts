@@ -33,7 +33,7 @@ export default defineConfig({
     testTimeout: 300_000,
     hookTimeout: 300_000,
     expect: { poll: { timeout: 60_000 } },
-    setupFiles: 'tools/test-patience.ts',
+    setupFiles: ['tools/test-patience.ts', 'tools/test-pace.ts'],
     // What is still being said when a file has ended would count as an error of the run.
     disableConsoleIntercept: true,
   },

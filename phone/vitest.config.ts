@@ -6,6 +6,7 @@ export default defineConfig({
   test: {
     include: ['phone/**/*.phone.ts'],
     environment: 'node',
+    setupFiles: 'tools/test-pace.ts',
     // A journey takes seconds, but much longer on a machine that builds at the same time.
     testTimeout: 300_000,
     hookTimeout: 300_000,
