@@ -6,6 +6,7 @@ import type { Field } from '../../fields/field/field';
 import type { ContextMenuOption, Style } from '../../fields/types';
 import { execute_with } from '../../records/action/execute';
 import { read_apart } from '../../records/group/apart';
+import { has_changes } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import { replace_record } from '../../records/record/replacing';
 import type { RecordId, RecordValues, StoredRow } from '../../records/types';
@@ -281,15 +282,14 @@ export class CalendarScreen extends SpreadsheetScreen {
    */
   async refresh_event(id: RecordId): Promise<StoredRow | undefined | Failure> {
     const asked = this.data.get_record_by_id(id);
-    const position = asked?.work.edits.position;
     const read_again = () => this.refresh_event(id);
     const again = missing_in(this, `event ${id}`, read_again);
     const row = await read_apart(this.data, [['id', '=', id]], { again, _view_context: this.context });
     const record = this.data.get_record_by_id(id);
     if (record && asked && record !== asked) return read_again();
-    // If the user has moved the event meanwhile, this answer is outdated. The event is read again after that move.
+    // While a move is being saved, the server may still have the former place. The event is read again after that move.
     const is_read = !(row instanceof Failure);
-    if (is_read && record && record === asked && record.work.edits.position === position) {
+    if (is_read && record && record === asked && !has_changes(record)) {
       if (row) replace_record(this, record, row);
       else this.data.removeRecords([record]);
     }
