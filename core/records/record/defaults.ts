@@ -4,6 +4,7 @@ import type { Field } from '../../fields/field/field';
 import { missing_in } from '../../session/connection/recovery';
 import { Unreachable } from '../../session/requests/answers';
 import { Failure, tell_failure, tell_refusal } from '../../session/requests/failures';
+import { first_answer } from '../../session/requests/first-answer';
 import { ask } from '../../session/requests/reading';
 import { is_session_over } from '../../session/session-owner';
 import { own } from '../by-name';
@@ -15,9 +16,12 @@ import type { Record } from './record';
 
 /** Asks the server for defaults. Rejects if it gave neither these nor a reason, as the next try may succeed. */
 export async function request_defaults(record: Record, pivot_values: unknown[]): Promise<unknown> {
-  const { connection, id } = record.screen;
+  const { screen } = record;
+  const { connection, id } = screen;
   const args = { view_id: id, search: {}, order: [], pivot_values };
-  const answer = await ask(connection, '/view/default_values', args, Array.isArray);
+  const answer = await first_answer(screen, attempt =>
+    ask(connection, '/view/default_values', args, Array.isArray, attempt),
+  );
   if (!(answer instanceof Failure)) return answer;
   if (!tell_refusal(connection, answer)) throw new Unreachable('The defaults were not read');
   return false;

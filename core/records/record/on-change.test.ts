@@ -164,6 +164,45 @@ test('a save does not wait for ever for lines that the server could calculate wi
   expect(stored(id).date).toBe('2026-03-09');
 });
 
+test('a save goes on after some seconds although the answer about its customer never comes, not even an error', async () => {
+  const { id, party } = a_draft();
+  const form = await open_sale(id);
+  await quiet(server);
+  const address = all('address').find(each => each.delivery && each.party !== party)!;
+  const answer = server.world.faults.hold('/data/on_change');
+  onTestFinished(() => answer.release());
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  type(form, 'party', linked({ id: address.party }));
+  const saving = form.save_active_record();
+  await answer.ready;
+  await vi.advanceTimersByTimeAsync(10_000);
+  vi.useRealTimers();
+  expect(await saving).toBeTruthy();
+  expect(stored(id)).toMatchObject({ party: address.party, address: address.id });
+});
+
+test('an answer about a customer counts although an earlier request about it got lost meanwhile', async () => {
+  const { id, party } = a_draft();
+  const form = await open_sale(id);
+  await quiet(server);
+  const address = all('address').find(each => each.delivery && each.party !== party)!;
+  const lost = server.world.faults.hold({ path: '/data/on_change', drop: true });
+  const answer = server.world.faults.hold('/data/on_change');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  type(form, 'party', linked({ id: address.party }));
+  await lost.ready;
+  await vi.advanceTimersByTimeAsync(10_000);
+  vi.useRealTimers();
+  await answer.ready;
+  lost.release();
+  await quiet(server);
+  answer.release();
+  expect(await active(form).answered()).toBe(true);
+  expect([messages(), active(form).get_value('address')]).toEqual([[], address.id]);
+});
+
 test('a date that its limit has cleared takes the date that the server gives for the moved limit', async () => {
   const { id } = a_draft();
   const form = await open_sale(id);

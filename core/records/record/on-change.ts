@@ -11,6 +11,7 @@ import {
   tell_failure,
   tell_refusal,
 } from '../../session/requests/failures';
+import { first_answer } from '../../session/requests/first-answer';
 import { object_with, or_null } from '../../session/requests/reading';
 import { write } from '../../session/requests/writing';
 import { is_session_over } from '../../session/session-owner';
@@ -140,7 +141,11 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
     const body = { view_id: screen.id, values, changed_fields: [...asked.keys()] };
     const failed = failed_beside_others(record, asked);
     const options = { silent: request.silent || failed.size > 0, if_lost: 'caller' } as const;
-    const given = await write(screen, 'POST', '/data/on_change', body, is_reaction, options);
+    const given = await first_answer(
+      screen,
+      attempt => write(screen, 'POST', '/data/on_change', body, is_reaction, { ...options, ...attempt }),
+      () => work.on_change === request,
+    );
     const is_refused = given instanceof Failure && given.kind === 'refused';
     // Also if the user has typed more since: the later question may fail because of these.
     if (is_refused) note_failed(record, asked);

@@ -121,6 +121,8 @@ export async function dispatch(
   const answer = send(connection, type, address, headers, { ...sent, args });
   if (type !== 'GET') {
     const res = await server_search.watch(answer, given_up.now);
+    // A request that its caller has given up says nothing about the server.
+    if (abortController && abortController.signal.aborted) return res;
     // Goes offline if the server is out of reach. The next attempt to save is then stored on the device.
     if (is_lost(res) || failed_at_network(res)) await server_search.check_server();
     return type === 'POST' || type === 'DELETE' ? mirrored(store, type, address, args, res, asked_at) : res;

@@ -1,7 +1,7 @@
 import { Unreachable } from '../requests/answers';
 
 /** Milliseconds. A request that receives no data for this long counts as lost. Gateways wait equally long. */
-const usual_silence = 60_000;
+export const usual_silence = 60_000;
 /**
  * For work on the server that may take longer than gateways wait. It still has a limit, because an answer that never
  * comes would block every later press of a button.

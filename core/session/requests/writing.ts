@@ -29,6 +29,8 @@ export interface WriteOptions {
   doubt?: Doubt;
   /** For offline work: see `DispatchOptions`. */
   context?: string;
+  /** Only for questions that change nothing on the server. */
+  abort?: AbortController;
 }
 
 /**
@@ -52,12 +54,13 @@ export async function write<T>(
     about,
     doubt,
     context,
+    abort,
   }: WriteOptions = {},
 ): Promise<T | Failure> {
   if (is_session_over(owner)) return new Failure('ended');
   const { connection } = owner;
   const options = { fits, silent, timeout, about, doubt, context };
-  const given = await connection.dispatch(method, path, { ...body }, raw, false, false, false, options);
+  const given = await connection.dispatch(method, path, { ...body }, raw, false, false, abort, options);
   const answer = as_outcome(given, fits);
   if (answer instanceof Failure && is_session_over(owner)) {
     // A write that was done counts even after its session. A caller who handles lost answers learns of this one.
