@@ -60,6 +60,8 @@ test('rapid presses count once, and a slower new attempt counts again', () => {
 
 const moved_at = 10_000;
 const browser_touch = { nativeEvent: { pageX: 100, pageY: 100, pointerType: 'touch' } } as never;
+const pen = (timeStamp: number) =>
+  ({ nativeEvent: { pageX: 100, pageY: 100, pointerType: 'pen' }, timeStamp }) as never;
 
 test.each<[string, number, GestureResponderEvent, boolean]>([
   ['a touch just after it has moved there', 20, touch(0), false],
@@ -69,6 +71,8 @@ test.each<[string, number, GestureResponderEvent, boolean]>([
   ['a touch in a browser that began before', -20, browser_touch, false],
   ['a click 200 ms later', 0, click(moved_at + 200), false],
   ['a click 300 ms later', 0, click(moved_at + 300), true],
+  ['a pen 400 ms later', 0, pen(moved_at + 400), false],
+  ['a pen, long after a finger has last touched the screen', -1000, pen(moved_at + 9000), true],
 ])('whether a row counts %s', (_case, later, press, expected) => {
   const clock = vi.spyOn(performance, 'now').mockReturnValue(moved_at + later);
   note_touch(touch(0));

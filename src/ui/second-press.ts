@@ -56,6 +56,8 @@ function touch_of(event: GestureResponderEvent): (Place & { time: number }) | un
 export function is_aimed(event: GestureResponderEvent, moved_at: number): boolean {
   const { pointerType, timestamp } = details_of(event);
   if (pointerType === 'mouse') return event.timeStamp - moved_at >= click_on_its_way;
+  // Browsers may report no touch for a pen, so the latest touch may be an old one of a finger.
+  if (pointerType === 'pen') return event.timeStamp - moved_at >= on_its_way;
   if (!touch_of(event) || !touched) return true;
   const since = touched.noted_at - moved_at;
   // A phone presses what the touch began on, wherever that is by now. A browser clicks what lies there at its end.
