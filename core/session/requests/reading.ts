@@ -150,19 +150,10 @@ export async function ask<T>(
   path: string,
   args: RequestArgs | null | undefined,
   fits: Shape<T>,
-  {
-    cached = false,
-    reset_cache,
-    blob = false,
-    abort,
-    server_only,
-    context,
-    timeout,
-    received,
-    again,
-    tell = false,
-  }: AskOptions = {},
+  given: AskOptions = {},
 ): Promise<T | Failure> {
+  const { cached = false, blob = false, abort, again, tell = false } = given;
+  const { reset_cache, server_only, context, timeout, received } = given;
   const session = this_session(connection);
   const options = { fits, reset_cache, server_only, context, timeout, received, silent: true };
   const sent =
@@ -175,6 +166,9 @@ export async function ask<T>(
   });
   if (!(answer instanceof Failure) && fits(answer)) return as_read(answer, fits);
   if (is_session_over(session)) return new Failure('ended');
+  // The server has refused the former session, but the same user has signed in again meanwhile.
+  if (answer instanceof Failure && answer.kind === 'ended' && !abort?.signal.aborted)
+    return ask(connection, path, args, fits, given);
   const failure = answer instanceof Failure ? answer : new Failure(kind_of(answer));
   if (again && may_succeed_later(failure))
     connection.recovery.read_later({
