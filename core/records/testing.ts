@@ -25,7 +25,7 @@ export const settled = () => new Promise<void>(resolve => setTimeout(resolve));
 export function plain_screen(members: Json = {}, options: RecordGroupOptions = {}) {
   const asked: Asked[] = [];
   const snacks: string[] = [];
-  const notifications = { addSnack: ({ message }: Json) => snacks.push(message) };
+  const notifications = { snack_queue: [], addSnack: ({ message }: Json) => snacks.push(message) };
   const connection: Json = {
     status: true,
     notifications,

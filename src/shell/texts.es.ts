@@ -18,6 +18,8 @@ export const spanish: { [name: string]: string } = {
     'No se puede conectar con el servidor. Su mensaje se enviará en cuanto tenga conexión.',
   "Can't reach the server. Your changes are kept: try again when you are connected.":
     'No se puede conectar con el servidor. Sus cambios se conservan: inténtelo de nuevo cuando tenga conexión.',
+  "Can't reach the server, so this was not done. Try again when you are connected.":
+    'No se puede conectar con el servidor, así que esto no se ha hecho. Inténtelo de nuevo cuando tenga conexión.',
   'Saving: {count} of {all}': 'Guardando: {count} de {all}',
   'The move was undone.': 'El cambio de lugar se ha deshecho.',
   Chat: 'Chat',

@@ -224,6 +224,36 @@ test.each<[string, string, (form: Screen) => Promise<Json>, string]>([
   await until(() => active(form).get_value(field) !== before, `the new ${field}`);
 });
 
+test.each<[string, (form: Screen) => Promise<Json>]>([
+  ['a method', form => form.run_method('mark_urgent', active(form))],
+  ['an action', form => named(form, 'apply_discount').execute([active(form)])],
+  ['an e-mail', form => named(form, 'send').execute([active(form)])],
+])(
+  'if the save before %s gets lost, a message names the record on which nothing was done',
+  async (_case, run) => {
+    const [first, second] = sales().filter(({ state }) => state === 'draft');
+    const form = await open_sale(first!.id);
+    const name = active(form).get_value('rec_name');
+    server.world.faults.add({ path: '/data/save', drop: true, times: 1 });
+    expect(await run(form)).toBe(false);
+    const errors = () =>
+      connection.notifications.snack_queue.flatMap(({ leaving, level, text }) =>
+        level === 'error' && !leaving ? text : [],
+      );
+    const not_done = [
+      `${name}: Can't reach the server, so this was not done. Try again when you are connected.`,
+    ];
+    expect(errors()).toEqual(not_done);
+    // Work on the next record doesn't hide that this one was left out.
+    await form.do_search({ current_search: [['id', '=', second!.id]] });
+    expect(await named(form, 'apply_discount').execute([active(form)])).toBeTruthy();
+    expect(errors()).toEqual(not_done);
+    await form.do_search({ current_search: [['id', '=', first!.id]] });
+    expect(await run(form)).toBeTruthy();
+    expect(errors()).toEqual([]);
+  },
+);
+
 const custom = (custom_method_op: string) => (form: Screen) =>
   new Action({ name: 'tried', type: 'custom_method', custom_method_op }, form).execute([active(form)]);
 test.each<[string, string, Partial<Fault>, (form: Screen) => Promise<unknown>]>([

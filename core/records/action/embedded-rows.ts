@@ -1,11 +1,11 @@
 import { runInAction } from 'mobx';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
-import { tell_failure } from '../../session/requests/failures';
 import { before_save } from '../record/before-save';
 import { is_record_dirty } from '../record/edits';
 import { is_one2many } from '../record/field-index';
 import { id_of_row } from '../record/new-rows';
+import { tell_no_answer } from '../record/not-done';
 import type { Record } from '../record/record';
 import { name_record, note_saved, shown_record } from '../record/replacing';
 import { find_sent_rows } from '../record/sent-lists';
@@ -29,7 +29,7 @@ export async function save_with_parent(
   if (!rows || !(await screen.save_parent_before_action())) return false;
   if (!field) return given;
   if (!(await find_sent_rows(rows))) {
-    tell_failure(screen, 'repeat');
+    tell_no_answer(rows[0]);
     return false;
   }
   const saved = rows.map(shown_record);

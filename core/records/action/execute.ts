@@ -16,6 +16,7 @@ import { in_steps, type Step } from '../in-steps';
 import { before_save, from_press_on, is_given_up } from '../record/before-save';
 import { next_moment } from '../record/edits';
 import { take_filled_in } from '../record/filled-in';
+import { before_work } from '../record/not-done';
 import { type Busy, busy_by, not_shown } from '../record/outcomes';
 import { Record } from '../record/record';
 import { latest_records, record_in_form } from '../record/replacing';
@@ -325,6 +326,10 @@ interface ActionRun {
 
 type ActionStep = Step<ActionRun>;
 
+/** Runs what must succeed before the work. A save has no other work: if it gets no answer, its edits are kept. */
+const first = <T>({ action, given, records }: ActionRun, step: () => Promise<T>): Promise<T> =>
+  how_it_saves(action, given) ? step() : before_work(action.screen, records, step);
+
 /**
  * Every action waits for the server's answers to the latest edits. An action that sends values waits for all that a
  * save waits for. So does a function that replaces the action, because it may put a row into its list.
@@ -336,7 +341,7 @@ const wait_for_answers: ActionStep = run => {
     record => (waits_for_all ? before_save(record) : record.is_answer_due && record.answered()) || [],
   );
   if (!waiting.length) return true;
-  return blocked(action, () => Promise.all(waiting)).then(answers => {
+  return first(run, () => blocked(action, () => Promise.all(waiting))).then(answers => {
     run.records = latest_records(records);
     return !answers.includes(false) && !is_session_over(action.screen);
   });
@@ -379,8 +384,8 @@ const ask_for_confirmation: ActionStep = ({ action, given, records }) => {
   return false;
 };
 
-const run_pre_action: ActionStep = ({ action, records }) =>
-  !action.pre_action || action.executePreAction(records).then(succeeded);
+const run_pre_action: ActionStep = run =>
+  !run.action.pre_action || first(run, () => run.action.executePreAction(run.records)).then(succeeded);
 
 /** The new rows of which the server may have some already, because the answer to their save got lost. */
 const in_doubt = ({ records }: ActionRun) => latest_records(records).flatMap(record => rows_in_doubt(record));
@@ -389,7 +394,7 @@ const in_doubt = ({ records }: ActionRun) => latest_records(records).flatMap(rec
 const settle_lost_saves: ActionStep = run => {
   // A save before the work may have replaced the records.
   run.records = latest_records(run.records);
-  return !run.kind?.may_store || settle_all(run);
+  return !run.kind?.may_store || first(run, () => settle_all(run));
 };
 
 async function settle_all(run: ActionRun): Promise<boolean> {

@@ -21,6 +21,7 @@ import { type SavedParent, saved_parent } from '../parent';
 import { without_deleted } from '../record/deleted-rows';
 import { has_changes, is_closed } from '../record/edits';
 import { names_in_message } from '../record/name';
+import { before_work } from '../record/not-done';
 import { work_sent } from '../record/outcomes';
 import type { Record } from '../record/record';
 import { reload_stored } from '../record/reload';
@@ -30,6 +31,7 @@ import { take_errors } from '../record/save';
 import { handle_workflow_waiting, look_for_outcome, send_refused, unwrap_waiting } from '../workflow/waits';
 import { note_saved_before, was_saved_before } from './change-data';
 import { list_around, save_with_parent } from './embedded-rows';
+import { watch_errors } from './errors-told';
 import { validate_records } from './steps';
 
 /**
@@ -141,18 +143,19 @@ interface RecordRun {
  * Every method that works on records goes through here. Saves the records, calls the method and follows its
  * background steps. Returns the method's answer and its records, or false if something was refused or failed.
  */
-export const run_on_records = (
-  screen: Screen,
-  given: readonly Record[],
-  run: RecordRun,
-): Promise<RunResult> => others_wait(screen, given, () => save_and_run(screen, given, run));
+export function run_on_records(screen: Screen, given: readonly Record[], run: RecordRun): Promise<RunResult> {
+  const note_end = watch_errors(screen.connection, given);
+  const running = others_wait(screen, given, () => save_and_run(screen, given, run));
+  running.then(note_end, () => {});
+  return running;
+}
 
 type RunResult = { records: readonly Record[]; result: unknown } | false;
 
 async function save_and_run(screen: Screen, given: readonly Record[], run: RecordRun): Promise<RunResult> {
   const { type, path, body, save = save_first, sends_edits } = run;
   const around = screen.parent_record;
-  const records = await save(screen, given);
+  const records = await before_work(screen, given, () => save(screen, given));
   if (!records) return false;
   // Records that an earlier try has saved are not saved again, so clear the errors that it left on them.
   runInAction(() => {

@@ -8,6 +8,7 @@ import { saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
 import { work_pressed_on } from './before-save';
 import { find_sent, newest_known, search_for_sent, search_for_typed } from './lost-creation';
+import { tell_no_answer } from './not-done';
 import type { Record } from './record';
 import { latest_record } from './replacing';
 import { saves_ended } from './runs';
@@ -77,7 +78,7 @@ export async function is_free_to_create(
     // After a passing fault, the next try may succeed. A server that refuses the search will refuse it again, so from
     // then on the user decides.
     work.lost = { ...lost, refused: lost.refused || twin.kind === 'refused' };
-    tell_failure(screen, 'repeat');
+    tell_no_answer(record);
   }
   return false;
 }

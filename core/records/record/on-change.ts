@@ -23,6 +23,7 @@ import type { RecordValues } from '../types';
 import { files_due } from './before-save';
 import { changes_since, field_of, last_moment } from './edits';
 import { field_index, is_one2many } from './field-index';
+import { tell_no_answer } from './not-done';
 import type { Record } from './record';
 import { latest_record } from './replacing';
 import { differing_values, edits_behind, note_unedited, take_over_values, unread_lists } from './values';
@@ -254,7 +255,7 @@ function fail(record: Record, { asked, silent }: PendingRequest, failure: Failur
   }
   // Nobody expects an answer while offline, and the device can save without it.
   if (silent || has_ended || screen.connection.offline_mode) return true;
-  if (is_lost(failure)) tell_failure(screen, work.takes_back ? 'unreachable' : 'repeat');
+  if (is_lost(failure)) tell_no_answer(record);
   return false;
 }
 

@@ -26,6 +26,7 @@ import { field_index } from './field-index';
 import { note_created } from './lost-creation';
 import { is_free_to_create, type LostSave, note_sending } from './lost-save';
 import type { Identity } from './new-rows';
+import { tell_no_answer } from './not-done';
 import { lacks_answer } from './on-change';
 import { doubt_for_device, keeps_on_device } from './on-device';
 import type { Record } from './record';
@@ -201,7 +202,7 @@ function settle_creation(record: Record): Promise<boolean> | undefined {
 /** Finds out whether an earlier request has created these rows. False if they must not be sent now. */
 async function settle_rows(record: Record, in_doubt: readonly Identity[]): Promise<boolean> {
   if (!(await find_rows(in_doubt))) {
-    tell_failure(record.screen, 'repeat');
+    tell_no_answer(record);
     return false;
   }
   // The user may have typed more meanwhile.
@@ -380,9 +381,8 @@ const save_on_device: SaveStep = run => {
 };
 
 const tell_why: SaveStep = ({ record, answer, lists }) => {
-  const { screen, work } = record;
-  if (is_session_over(screen)) return false;
-  if (is_lost(answer)) tell_failure(screen, work.takes_back ? 'unreachable' : 'repeat');
+  if (is_session_over(record.screen)) return false;
+  if (is_lost(answer)) tell_no_answer(record);
   else if (answer instanceof Failure) {
     take_refusal(latest_record(record), answer, lists);
     for (const { list } of lists) in_background(drop_deleted_rows(list));

@@ -71,6 +71,8 @@ const messages = {
   offline: 'You are offline, and this needs the network. Try again when you are connected.',
   /** For a write that can be sent again without doing anything twice. */
   repeat: "Can't reach the server. Your changes are kept: try again when you are connected.",
+  /** For an action that has not begun, because the save before it got no answer. */
+  not_done: "Can't reach the server, so this was not done. Try again when you are connected.",
   /** For a write that the app sends again by itself. */
   waiting: "Can't reach the server. Your message is sent as soon as you are connected.",
   /** For a write that would be done twice. */
