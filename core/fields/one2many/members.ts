@@ -359,15 +359,16 @@ function undo_unconfirmed(field: One2ManyField) {
       const sent = Object.keys(row._changed).filter(
         name => !edits.is_later(name, sent_at) && row.get_value(name) !== own(values, name),
       );
-      const is_typed = (name: string) => own(row._changed, field_of(name));
       // If the row was read again meanwhile, restore only edited values, because the others are newer.
-      const names = Object.keys({ ...values, ...row._values }).filter(
-        name => row === before.row || is_typed(name),
-      );
-      // `undefined` means that the server has yet to tell the value. Of a stored row, it may have more than the list shows.
-      const none = saved_somewhere(row.id) ? undefined : null;
-      const former = (name: string) => (Object.hasOwn(values, name) ? values[name] : none);
-      row.store(Object.fromEntries(names.map(name => [name, former(name)])));
+      const is_newer = ([name]: [string, unknown]) =>
+        row !== before.row && !own(row._changed, field_of(name));
+      const shown = row._values;
+      const newer = Object.entries(shown).filter(is_newer);
+      const former = Object.entries(values).filter(value => !is_newer(value));
+      // The form may have brought values that the list lacks. Stored as `undefined`, they would count as awaited.
+      row.clear_values();
+      row.store(Object.fromEntries([...newer, ...former]));
+      row.note_source(shown);
       const still_changed = Object.entries(row._changed).filter(([name]) => own(before.row_changes, name));
       row._changed = Object.fromEntries(still_changed);
       row.work.on_change = undefined;

@@ -504,6 +504,20 @@ test('the server calculates with the stored discount of a line whose form was cl
   expect(active(sale).get_value('comment')).toBe('15 % off');
 });
 
+test('the total of a sale stays known after the form of a line was closed without saving a value that the list lacks', async () => {
+  const view = server.world.designs.edit(22);
+  view.fields = view.fields.filter(({ name }) => name !== 'discount');
+  const { form: sale, lines } = await open_lines();
+  const form = lines.openFormView(lines.getRecords()[0]!) as Screen;
+  await until(() => form.default_save_action && form.active_record, 'the form of the line');
+  type(form, 'discount', 20);
+  lines.flush_open_form();
+  form._on_modal_close?.();
+  lines.return_to_list();
+  await active(sale).answered();
+  expect(active(sale).is_outdated('total')).toBe(false);
+});
+
 test('a new line still needs a price after its form was closed without saving a typed one', async () => {
   const { lines } = await open_lines();
   const row = lines.addRecord({ values: { product: 3, quantity: 1 } });
