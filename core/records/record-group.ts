@@ -69,6 +69,8 @@ export class RecordGroup {
   readonly loads = new loading.Loads();
   /** Set while another page is loading. `former` is the page to return to if that fails. */
   @observableRef accessor turn: { former: PagePlace } | undefined;
+  /** The latest request for `count`, which gives the number. */
+  counting?: Promise<number | undefined>;
 
   constructor(
     readonly connection: Connection,
@@ -305,8 +307,9 @@ export class RecordGroup {
   get_count_args(): RequestArgs | null {
     return count_args(this);
   }
-  getRecordsCount(): Promise<void> {
-    return loading.load_count(this);
+  getRecordsCount(): Promise<number | undefined> {
+    this.counting = loading.load_count(this);
+    return this.counting;
   }
   loadData(_unused?: unknown, reset = false, options: LoadOptions = {}): Promise<LoadedRows> {
     return loading.load_data(this, reset, options);

@@ -3,6 +3,7 @@ import type { One2ManyField } from '../fields/one2many/one2many';
 import { lacks_record } from '../records/group/loading';
 import type { Record } from '../records/record/record';
 import { ScreenGroup } from '../session/open-screens/screen-group';
+import { in_background } from '../session/requests/background';
 import { snack_texts } from '../session/testing';
 import { quiet } from '../testing';
 import type { CalendarScreen } from '../views/calendar/calendar';
@@ -77,6 +78,44 @@ test('opens a record of a list, steps beyond the end of the page, and returns to
   expect([names(list), list.data.current_page, list.data.limit]).toEqual([page, 2, 3]);
   expect(list.consume_pending_scroll_restore()).toEqual({ y: 240 });
 });
+
+test.each([
+  ['at first', false],
+  ['after a change of its filter', true],
+])(
+  'a form that is opened before its list is counted %s steps on to the next page, and takes over the count',
+  async (_case, is_filtered) => {
+    if (is_filtered) {
+      await open_first('Parties');
+      await shown<FormScreen>().back_to_list();
+      await settled(shown());
+      await quiet(server);
+    }
+    const rows = server.world.faults.hold('/data/get');
+    if (is_filtered) in_background(shown().do_search({ current_search: [['kind', '=', 'customer']] }));
+    else await go('Parties');
+    await rows.ready;
+    const counted = server.world.faults.hold('/data/get');
+    rows.release();
+    await counted.ready;
+    const list = shown<SpreadsheetScreen>();
+    await until(() => list.actions.length && !list.data.loading);
+    const page = list.data.records.map(({ id }) => id);
+    await list.open_record(list.data.records.at(-1));
+    await until(() => shown() !== list && shown().active_record && !shown().data.loading);
+    const form = shown<FormScreen>();
+    const place = form.flip_session as FlipSession;
+    expect([place.index, place.has_next()]).toEqual([page.length - 1, true]);
+    await form._do_flip(place, 'next');
+    expect(page).not.toContain((form.active_record as Record).id);
+    counted.release();
+    await until(() => list.data.is_counted, 'the count');
+    const { length } = server.world.db
+      .all('party')
+      .filter(({ kind, company }) => company !== 2 && (!is_filtered || kind === 'customer'));
+    expect([place.index, place.count, place.is_counted]).toEqual([page.length, length, true]);
+  },
+);
 
 test("a new search replaces the saved state of a list, and a dialog doesn't restore it", async () => {
   await go('Parties', {});

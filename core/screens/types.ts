@@ -287,6 +287,8 @@ export interface RecordPlacement {
 /** Steps through a list of records: either the navigation session of a view group, or the rows of an embedded list. */
 export interface FlipSession {
   count: number;
+  /** False while only the records that were read so far are counted. */
+  is_counted: boolean;
   /** Position of the record that is shown or loading. */
   index: number;
   has_next(): boolean;

@@ -4,6 +4,7 @@ import type { One2ManyField } from './one2many';
 /** Steps through the current rows of an embedded list, without asking the server. */
 export class MemberFlipSession {
   readonly has_result_set = true;
+  readonly is_counted = true;
   index = -1;
 
   constructor(private readonly field: One2ManyField) {}

@@ -292,6 +292,7 @@ function apply_answer(
     // The user may have selected rows of the former search while this one was loading. Within one search, selected rows
     // may be on another page.
     if (!has_same_rows) {
+      group.is_counted = false;
       const before = new Set(former.map(({ id }) => id));
       const shown = new Set(group.records.map(({ id }) => id));
       group.deselect(({ id }) => before.has(id) && !shown.has(id));
@@ -402,9 +403,10 @@ function finish(group: RecordGroup, partial: boolean) {
   if (!partial) screen.find_background_steps?.();
 }
 
-export async function load_count(group: RecordGroup): Promise<void> {
+/** Returns undefined if the count is unknown, or if a later request asks for it. */
+export async function load_count(group: RecordGroup): Promise<number | undefined> {
   const { connection, screen, loads } = group;
-  if (!(connection.status || screen.public)) return;
+  if (!(connection.status || screen.public)) return undefined;
   const is_latest = loads.counts();
   const args = group.get_count_args();
   let count = 0;
@@ -413,15 +415,16 @@ export async function load_count(group: RecordGroup): Promise<void> {
     const answer = await ask(connection, '/data/get', args, is_count, { again });
     if (answer instanceof Failure) {
       if (is_latest()) group.is_counted = false;
-      return;
+      return undefined;
     }
     count = answer ?? 0;
   }
-  if (!is_latest()) return;
+  if (!is_latest()) return undefined;
   runInAction(() => {
     group.count = count;
     group.is_counted = true;
   });
   // The list may have become shorter since the user turned to this page.
   if (group.current_page > group.page_qty) in_background(group.refill());
+  return count;
 }

@@ -1,4 +1,4 @@
-import { observable, observableRef } from 'mobx';
+import { observable, observableRef, runInAction } from 'mobx';
 import { plain_copy } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
 import type { RecordId } from '../../records/types';
@@ -29,7 +29,16 @@ interface ListSnapshot {
 /** The records that "next" and "previous" step through. */
 type ResultSet = Pick<
   ViewNavigationSession,
-  'search_args' | 'limit' | 'count' | 'window_offset' | 'ids' | 'latest' | 'index' | 'shown_at'
+  | 'search_args'
+  | 'limit'
+  | 'count'
+  | 'is_counted'
+  | 'counting'
+  | 'window_offset'
+  | 'ids'
+  | 'latest'
+  | 'index'
+  | 'shown_at'
 >;
 
 function result_set_of(screen: Screen): ResultSet {
@@ -41,11 +50,15 @@ function result_set_of(screen: Screen): ResultSet {
   const limit = (!grouped && data.pagination_enabled && data.limit) || null;
   const window_offset = limit ? data.page_start : 0;
   const ids = rows.map(record => record.id);
+  const known = window_offset + rows.length;
+  const is_counted = !limit || data.is_counted;
   return {
     // All filters of the list, including free text and tabs, so that the next record belongs to the list.
     search_args: plain_copy(screen.get_search_args()),
     limit,
-    count: (!grouped && data.is_counted && data.count) || window_offset + rows.length,
+    count: (!grouped && data.is_counted && data.count) || known + Number(!is_counted && data.has_more_pages),
+    is_counted,
+    counting: data.counting,
     window_offset,
     ids,
     latest: { ids, from: window_offset },
@@ -82,7 +95,11 @@ export class ViewNavigationSession {
   @observableRef accessor origin_view_id: ViewId | null = null;
   search_args: SearchArgs | null = null;
   limit: number | null = null;
+  /** While `is_counted` is false: the number of records known so far, and one more if the last page was full. */
   @observable accessor count = 0;
+  @observable accessor is_counted = false;
+  /** The list's own request for the count. */
+  counting: Promise<number | undefined> | undefined;
   /** The ids that were read so far, from position `window_offset` on. */
   ids: RecordId[] = [];
   /** The page that was read last, and where it stood in the list then. */
@@ -125,6 +142,7 @@ export class ViewNavigationSession {
 
   /** Finds the position of the shown record. A record that isn't on the loaded page gets the last known position. */
   locate(id: RecordId): number {
+    this.reached = id;
     const place = this.ids.findIndex(other => same_id(other, id));
     if (place >= 0) this.shown_at = this.window_offset + place;
     this.index = this.shown_at;
@@ -137,11 +155,26 @@ export class ViewNavigationSession {
     left_lists.delete(this.connection);
     const rows = left?.rows;
     const is_left = rows?.search_args?.model === model && rows.ids.some(other => same_id(other, id));
-    if (is_left) Object.assign(this, rows);
+    if (is_left) {
+      Object.assign(this, rows);
+      if (!this.is_counted) void this.take_count();
+    }
     if (left) this.reached = is_left ? id : null;
     if (left?.origin && !same_id(left.origin, view_id)) this.origin_view_id = left.origin;
     if (same_id(this.reached, id)) this.locate(id);
     else this.index = this.shown_at = -1;
+  }
+
+  /** The user may open a record before the server has counted the list. */
+  private async take_count() {
+    const { counting, search_args } = this;
+    const count = await counting;
+    // By now, the user may step through another list.
+    if (!count || this.search_args !== search_args) return;
+    runInAction(() => {
+      this.count = Math.max(count, this.window_offset + this.ids.length);
+      this.is_counted = true;
+    });
   }
 
   has_next(): boolean {
@@ -249,6 +282,7 @@ export class ViewNavigationSession {
     } else {
       this.ids = [...ids, ...others];
       this.latest = { ids: rows.map(({ id }) => id), from };
+      if (!this.is_counted) this.count = window_offset + this.ids.length + Number(rows.length >= limit);
     }
     // Records that were shown may stand here again, such as those that got a later date.
     const may_go_on = !is_before && rows.length > 0 && from < this.count;

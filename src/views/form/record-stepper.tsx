@@ -51,7 +51,7 @@ export const RecordStepper = observer(({ screen, after_save }: { screen: Screen;
         maxFontSizeMultiplier={1.2}
         style={[styles.place, { color: colors.text.muted }]}
       >
-        {`${session.index + 1} / ${session.count}`}
+        {`${session.index + 1}${session.is_counted ? ` / ${session.count}` : ''}`}
       </Text>
     </View>
   );
