@@ -16,6 +16,7 @@ import { in_place_of } from './record/group-row';
 import { next_row_id, note_deleted_row, note_row } from './record/new-rows';
 import { Record } from './record/record';
 import { reload_rows } from './record/reload';
+import type { Pressed } from './record/runs';
 import type { RecordGroupHost } from './record-group-host';
 import { saved_somewhere } from './record-ids';
 import { is_same_record } from './same-record';
@@ -46,7 +47,8 @@ export class RecordGroup {
   @observable accessor count = 0;
   /** False until the server has counted. `count` says nothing before that. */
   @observable accessor is_counted = false;
-  @observable accessor loading = false;
+  /** True while rows are read. */
+  @observable private accessor is_reading = false;
   @observable accessor load_failure: false | LoadFailure = false;
   /** While this is set, nothing is loaded. */
   @observable accessor loadingInitialData = false;
@@ -69,6 +71,11 @@ export class RecordGroup {
   readonly loads = new loading.Loads();
   /** Set while another page is loading. `former` is the page to return to if that fails. */
   @observableRef accessor turn: { former: PagePlace } | undefined;
+  /**
+   * Set while a form is on its way to another record: from the press on an arrow until that record is shown, or can't be
+   * had, or the user opens something else. The form is covered then, and its bar takes no press but "Save".
+   */
+  @observableRef accessor step: Pressed | undefined;
   /** The latest request for `count`, which gives the number. */
   counting?: Promise<number | undefined>;
 
@@ -93,6 +100,13 @@ export class RecordGroup {
     return { ...option, label: `${option.label} ${translated(this.connection.locale, 'Results')}` };
   }
 
+  /** Hosts cover a form while this is true. */
+  get loading(): boolean {
+    return this.is_reading || !!this.step;
+  }
+  set loading(loading: boolean) {
+    this.is_reading = loading;
+  }
   get on_load_data(): LoadCallback {
     return this.screen.on_load_data || false;
   }

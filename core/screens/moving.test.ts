@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { One2ManyField } from '../fields/one2many/one2many';
+import { press } from '../records/action/execute';
 import { lacks_record } from '../records/group/loading';
 import type { Record } from '../records/record/record';
 import { ScreenGroup } from '../session/open-screens/screen-group';
@@ -580,18 +581,128 @@ test('on a slow connection, each press of "next" counts, and a failed one skips 
   await until(() => shows() === ids[4]);
 });
 
-/** Opens the first record of a list, so that "next" has a list to step through. */
-async function open_first(name: string, page_size?: number) {
+/** Opens the first record of a list or of its second page, so that "next" has a list to step through. */
+async function open_first(name: string, page_size?: number, page = 1) {
   await go(name);
   await until(() => shown().initialized && shown().actions.length);
   const list = shown<SpreadsheetScreen>();
   if (page_size) await list.set_limit(page_size);
   await settled(list);
   await until(() => list.data.count);
+  if (page > 1) await list.data.nextPage();
   await list.open_record(list.data.records[0]);
   await until(() => shown() !== list && shown().active_record && shown().actions.length);
   return shown<FormScreen>();
 }
+
+test.each([
+  ['next', 'has come', {}, 1],
+  ['prev', 'has come', {}, -1],
+  ['next', 'got lost', { drop: true }, 0],
+  ['prev', 'was refused', { error: 'Not now' }, 0],
+  ['next', 'turned out to be empty', { body: [] }, 0],
+] as const)(
+  'after "%s" at the edge of a page, the form takes no press until the other page %s',
+  async (direction, _case, fault, steps) => {
+    const form = await open_first('Parties', 1, 2);
+    await quiet(server);
+    const { id } = form.active_record as Record;
+    const page = server.world.faults.hold({ path: '/data/get', ...fault });
+    if (!steps) server.world.faults.add({ path: '/data/get', ...fault });
+    form.request_flip(direction);
+    // The host covers the form while this is true.
+    expect(form.data.loading).toBe(true);
+    await page.ready;
+    expect(form.data.loading).toBe(true);
+    page.release();
+    await settled(form);
+    const session = form.flip_session as FlipSession;
+    expect([(form.active_record as Record).id, session.index]).toEqual([id + steps, 1 + steps]);
+  },
+);
+
+test.each([
+  ['goes back', (form: Screen) => form.request_flip('prev')],
+  ['follows a link', () => go('Party', { current_search: [['id', '=', 3]] })],
+])('who %s while the next page is on its way can work at once', async (_case, leave) => {
+  const form = await open_first('Parties', 1);
+  await quiet(server);
+  const page = server.world.faults.hold('/data/get');
+  form.request_flip('next');
+  await page.ready;
+  await leave(form);
+  await settled(form);
+  const { active_record: shown } = form;
+  page.release();
+  await quiet(server);
+  expect([!!shown, form.active_record, form.data.loading]).toEqual([true, shown, false]);
+});
+
+test.each([
+  ['within a page', 20],
+  ['at the end of a page', 1],
+])(
+  'a press on the bar of a form changes no record that the user has left by "next" %s',
+  async (_case, size) => {
+    const form = await open_first('Sales', size);
+    await quiet(server);
+    const discount = form.actions.find(({ name }) => name === 'apply_discount')!;
+    const answer = server.world.faults.hold('/data/get');
+    form.request_flip('next');
+    await answer.ready;
+    expect(press(discount)).toBeUndefined();
+    answer.release();
+    await settled(form);
+    expect((form.flip_session as FlipSession).index).toBe(1);
+    expect(await press(discount)).toBeTruthy();
+  },
+);
+
+test('"Save" right after "next" saves what was typed since then, and nothing else', async () => {
+  const form = await open_first('Sales', 1);
+  await quiet(server);
+  const former = form.active_record as Record;
+  const save = form.default_save_action!;
+  const page = server.world.faults.hold('/data/get');
+  form.request_flip('next');
+  await page.ready;
+  expect(press(save)).toBeUndefined();
+  form.get_field_by_name('comment')!.set_value('Ring twice', former);
+  expect(await press(save)).toBeTruthy();
+  expect(server.world.db.get('sale', former.id)!.comment).toBe('Ring twice');
+  page.release();
+  await settled(form);
+});
+
+test('after a failed "next", the former record is back, and its arrows stay when it is saved', async () => {
+  const form = await open_first('Sales');
+  await quiet(server);
+  const { id } = form.active_record as Record;
+  server.world.faults.add({ path: '/data/get', drop: true, times: 1 });
+  await form._do_flip(form.flip_session as FlipSession, 'next');
+  expect([(form.active_record as Record).id, lacks_record(form.data)]).toEqual([id, false]);
+  form.get_field_by_name('comment')!.set_value('Ring twice', form.active_record as Record);
+  expect(await form.default_save_action!.execute()).toBeTruthy();
+  await quiet(server);
+  expect(form.flip_session && [form.flip_session.index, form.flip_session.has_next()]).toEqual([0, true]);
+});
+
+test('"next" right after an action leads on, although the record is still being read after it', async () => {
+  const form = await open_first('Sales', 1);
+  await quiet(server);
+  const former = form.active_record as Record;
+  const read = server.world.faults.hold('/data/get');
+  await form.actions.find(({ name }) => name === 'apply_discount')!.execute();
+  await read.ready;
+  const page = server.world.faults.hold('/data/get');
+  form.request_flip('next');
+  await page.ready;
+  read.release();
+  await until(() => form.active_record !== former, 'the record as the action has left it');
+  page.release();
+  await settled(form);
+  expect((form.active_record as Record).id).not.toBe(former.id);
+});
 
 test.each([
   ['after', true],

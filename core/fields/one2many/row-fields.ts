@@ -6,6 +6,7 @@ import { read_apart } from '../../records/group/apart';
 import { field_of } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import { shown_record } from '../../records/record/replacing';
+import { begin_step } from '../../records/record/runs';
 import { names_to_save, shown_lists } from '../../records/record/values';
 import { note_incomplete } from '../../records/record/waiting-rows';
 import type { RecordGroup } from '../../records/record-group';
@@ -56,9 +57,10 @@ export async function show_row(field: One2ManyField, form: Screen, row: Record) 
   const is_latest = field.row_reads();
   const is_locked = row._readonly || !!row._context.readonly_fields;
   const lacks_values = field.row_fields.length > 0 || is_locked;
-  if (!lacks_values || !saved_somewhere(row.id) || form.data_origin === 'none')
-    return field._load_record_into_form(form, row);
+  const is_read = lacks_values && saved_somewhere(row.id) && form.data_origin !== 'none';
   const former = form.active_record;
+  form.data.step = is_read && former ? begin_step() : undefined;
+  if (!is_read) return field._load_record_into_form(form, row);
   const position = former && former.work.edits.position;
   let shown: Record | false = false;
   const read_rest = () => read_apart(form.data, [['id', '=', row.id]], { behind: true, again });
@@ -75,7 +77,9 @@ export async function show_row(field: One2ManyField, form: Screen, row: Record) 
   );
   // The user may type into the current row while the next one is loading. Then keep the current row open.
   const is_typed_in = former && former.work.edits.position !== position;
-  if (!is_latest() || !is_kept(form) || is_typed_in) return;
+  if (!is_latest()) return;
+  form.data.step = undefined;
+  if (!is_kept(form) || is_typed_in) return;
   const columns = new Set(field.list_screen?.field_names);
   const rest = !read || read.answer instanceof Failure ? mark_copy({}, columns) : read.answer;
   field._load_record_into_form(form, shown_record(row), rest);

@@ -17,7 +17,7 @@ import { before_save, from_press_on, is_given_up } from '../record/before-save';
 import { next_moment } from '../record/edits';
 import { take_filled_in } from '../record/filled-in';
 import { before_work } from '../record/not-done';
-import { type Busy, busy_by, not_shown } from '../record/outcomes';
+import { type Busy, busy_by, not_shown, step_under_way } from '../record/outcomes';
 import { Record } from '../record/record';
 import { latest_records, record_in_form } from '../record/replacing';
 import { one_run, type Pressed, type Saves, type Takes, under_way } from '../record/runs';
@@ -200,7 +200,9 @@ function what_is_done(
 }
 
 /** True for saves, and for all that changes no records: the user may need them at any time. */
-function may_repeat({ default_save, type }: Action): boolean {
+function may_repeat({ default_save, screen, type }: Action): boolean {
+  // The user no longer means the record that is still shown.
+  if (step_under_way(screen)) return default_save;
   const kind = kinds.get(type);
   return default_save || type === 'create_update' || !!kind?.leads_on || !!kind?.only_reads;
 }
@@ -233,11 +235,15 @@ export function busy_of_menu(actions: readonly Action[], given?: readonly Record
 export const is_busy = (action: Action, given?: readonly Record[]): boolean =>
   !may_repeat(action) && is_running(action, given);
 
-/** Runs the action for a press of the user, unless it is busy. */
-export const press = (action: Action, given?: readonly Record[]): Promise<unknown> | undefined =>
-  is_busy(action, given)
-    ? undefined
-    : execute(action, { ...plain_run, records: given, button: what_is_done(action) });
+/**
+ * Runs the action for a press of the user, unless it is busy. On the way to another record, "Save" is only for what was
+ * typed since the press on the arrow.
+ */
+export function press(action: Action, given?: readonly Record[]): Promise<unknown> | undefined {
+  const { screen } = action;
+  if (is_busy(action, given) || (step_under_way(screen) && !screen.has_pending_changes())) return undefined;
+  return execute(action, { ...plain_run, records: given, button: what_is_done(action) });
+}
 
 const override_of = ({ name, screen }: Action, { bypass_override }: ExecuteArguments) =>
   !bypass_override && own(screen.actions_map, name);

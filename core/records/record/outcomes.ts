@@ -31,11 +31,17 @@ export const busy_by = (runs: readonly Pressed[], button: string): Busy | undefi
       }
     : undefined;
 
+/** Set while the form is on its way to another record. The lists in the form are covered together with it. */
+export const step_under_way = ({ data, field_instance, parent }: Screen): Pressed | undefined =>
+  data.step ?? ((field_instance && parent && parent.data.step) || undefined);
+
 /**
  * What this button or action has done, until the records show it. Only a form that was read again shows what can be done
  * next, so there all buttons wait for each other. `records` is a function because thousands may be selected.
  */
 export function not_shown(screen: Screen, what: string, records: () => readonly Record[]): Pressed[] {
+  const step = step_under_way(screen);
+  if (step) return [step];
   const works = [...screen.acted_on].filter(({ by }) =>
     by.some(run => screen.single_record || run.what === what || run.button === what),
   );

@@ -48,6 +48,9 @@ export interface Pressed {
   began: number;
 }
 
+/** For `RecordGroup.step`: a press on an arrow. */
+export const begin_step = (): Pressed => ({ what: 'step', began: uptime() });
+
 /** An action or a save on some records, from the press until it is done. */
 export interface Run extends Pressed {
   records: readonly Record[];

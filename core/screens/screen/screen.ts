@@ -99,6 +99,7 @@ export class Screen extends ScreenWithConversations {
   }
   /** For a link to the record that the form shows already, with unsaved edits. */
   reopen_with_edits(state: MaybeSearch): Promise<void> {
+    this.data.step = undefined;
     search.locate_in_session(this);
     return this.open_linked(state);
   }

@@ -60,8 +60,9 @@ export async function do_search(
   const answer = await (options._preserve_groups && grouped
     ? screen.data.reloadPreservingGroups(false, to_first_page, options)
     : screen.data.loadData(false, to_first_page, options));
-  // After a failure the form still shows the former record, and the next step must start there.
-  if (answer) locate_in_session(screen);
+  // After a failure the form still shows the former record, and the next step must start there. On the way to another
+  // record, the former one may be read again: only the step itself moves the place then.
+  if (answer && !screen.data.step) locate_in_session(screen);
   return answer;
 }
 

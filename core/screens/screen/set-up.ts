@@ -306,6 +306,7 @@ function chosen_search(screen: Screen): ChosenSearch {
  */
 export async function follow(screen: Screen, given: MaybeSearch, starts_empty: boolean): Promise<void> {
   const state = given_search(given) ?? {};
+  screen.data.step = undefined;
   const searches = names_records(state) || !starts_empty;
   const was_linked = shows_link(screen);
   let wanted = given || undefined;

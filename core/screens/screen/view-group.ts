@@ -1,10 +1,11 @@
 import type { Domain } from '../../expr/types';
 import { Action } from '../../records/action/action';
-import { execute_with, press } from '../../records/action/execute';
+import { execute_with, is_busy, press } from '../../records/action/execute';
 import { target_of } from '../../records/action/links';
 import { own } from '../../records/by-name';
 import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
+import { begin_step } from '../../records/record/runs';
 import { saved_somewhere } from '../../records/record-ids';
 import { is_same_record } from '../../records/same-record';
 import { isSingleRecordView } from '../../records/single-record';
@@ -19,7 +20,7 @@ import type { FlipDirection, FlipSession, SearchState, ViewGroupMember, ViewId }
 import { fill_domain } from './open-domain';
 import { reload_data } from './reload';
 import type { Screen } from './screen';
-import { take_over } from './search';
+import { locate_in_session, take_over } from './search';
 
 /** Adds a link to each view of the group that the user may see, after the server's own actions. */
 export function create_view_group_actions(screen: Screen): void {
@@ -137,6 +138,7 @@ export function record_actions(screen: Screen): Action[] {
 /** Runs an action from a record's menu. A link to another view of the group opens the same record there. */
 export function run_record_action(action: Action, records?: readonly Record[]): Promise<unknown> | undefined {
   const { screen, group_action, target_view } = action;
+  if (is_busy(action, records)) return undefined;
   return group_action && target_view != null
     ? screen.open_in_view(target_view, records ?? screen.current_records)
     : press(action, records);
@@ -226,6 +228,26 @@ export async function do_flip(screen: Screen, session: FlipSession, direction: F
     field.flip_to(screen, field.get_flip_session(), direction);
     return;
   }
+  const { data } = screen;
+  const step = begin_step();
+  data.step = step;
+  const neighbour = direction === 'next' ? session.next() : session.prev();
+  const { index } = session;
+  // The user may step on or open something else before the record is there. Then show only the last one.
+  const is_last = () => screen.data.step === step && session.index === index;
+  try {
+    await show_neighbour(screen, session, neighbour, is_last);
+  } finally {
+    if (data.step === step) data.step = undefined;
+  }
+}
+
+async function show_neighbour(
+  screen: Screen,
+  session: FlipSession,
+  neighbour: ReturnType<FlipSession['next']>,
+  is_last: () => boolean,
+): Promise<void> {
   const { action_id } = screen;
   const search_of = (id: RecordId): SearchState => ({
     current_search: [['id', '=', id]],
@@ -233,12 +255,7 @@ export async function do_flip(screen: Screen, session: FlipSession, direction: F
     action_id,
   });
   const was_typed_in = typed_since_now(screen);
-  const step = direction === 'next' ? session.next() : session.prev();
-  // The user may step on or follow a link before the record is loaded. Then show only the last one.
-  const { index } = session;
-  const { first_search } = screen;
-  const is_last = () => session.index === index && screen.first_search === first_search;
-  const id = await step;
+  const id = await neighbour;
   if (id === null || !is_last()) return;
   // If a former link still waits for its record, its question must not open over this one.
   screen.unopened_link = undefined;
@@ -247,12 +264,13 @@ export async function do_flip(screen: Screen, session: FlipSession, direction: F
   const answer = await screen.do_search(search_of(id), false, { is_too_late }).catch(() => false);
   const { active_record: shown } = screen;
   if (!is_last() || !shown) return;
+  if (answer) locate_in_session(screen);
   // The user has returned before the next record came. The lists of the shown one still have the discarded rows.
   if (answer && is_same_record(former, shown)) return reload_data(screen, true);
   if (answer !== false) return;
-  // The former record is still shown, so the next step must start there.
+  // The former record is still shown, so the next step must start there, and a reload must read this one.
   session.locate(shown.id);
-  if (was_typed_in()) take_over(screen, search_of(shown.id));
+  take_over(screen, search_of(shown.id));
 }
 
 /** Returns a function that tells whether the user has typed since now. If so, the current record stays open. */

@@ -20,6 +20,8 @@ export const RecordChatButton = observer(({ screen }: { screen: Screen }) => {
   const translate = useTranslate();
   const focused = useIsFocused();
   const { active_record } = screen;
+  // On the way to another record, the user no longer means this one.
+  const { step } = screen.data;
   const record_id = screen.chat_enabled && active_record ? active_record.id : 0;
   const is_saved = known_to_server(record_id);
   useEffect(() => {
@@ -34,7 +36,8 @@ export const RecordChatButton = observer(({ screen }: { screen: Screen }) => {
           name="forum"
           color="primary"
           label={unread ? `${translate('Chat')}, ${translate('unread')}` : translate('Chat')}
-          onPress={() => screen.toggle_chat()}
+          busy={step && { since: step.began, by_other: true }}
+          onPress={() => !step && screen.toggle_chat()}
         />
         {unread ? <View style={[styles.dot, { backgroundColor: colors.state.error.border }]} /> : null}
       </View>
