@@ -209,6 +209,8 @@ test.each([
     };
     const sent = phone.submit('hello');
     await until(() => server.world.requests.filter(({ path }) => path.endsWith('/run')).length === 2);
+    // A stop that the poll under way reports counts as older than the prompt, so let that poll end first.
+    await quiet(server);
     if (is_here) phone.dispose();
     const seen = is_here ? await open(phone.session_uuid, undefined, phone) : phone;
     expect(seen.generating).toBe(true);

@@ -27,6 +27,7 @@ test('work that a user started stops when another user signs in', async () => {
   const [question] = connection.notifications.dialog_queue;
   expect(question).toBeTruthy();
 
+  await on_change.ready;
   connection.logout();
   expect(connection.notifications.dialog_queue).toEqual([]);
   await until(() => connection.status === false);

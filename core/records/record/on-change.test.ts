@@ -14,7 +14,9 @@ with_server();
 const all = (model: string) => server.world.db.all(model);
 const linked = ({ id }: { id: number }) => ({ id, rec_name: `Number ${id}` });
 
-function leave_network() {
+async function leave_network() {
+  // A late answer would end the offline mode.
+  await quiet(server);
   server.world.faults.add({ path: '*', drop: 'before' });
   connection.setOfflineMode(true);
 }
@@ -30,7 +32,7 @@ async function with_new_customer() {
   const { id, party } = a_draft();
   const form = await open_sale(id);
   const address = all('address').find(each => each.delivery && each.party !== party)!;
-  leave_network();
+  await leave_network();
   type(form, 'party', linked({ id: address.party }));
   await active(form).answered();
   return { id, form, address: address.id, party: address.party };
@@ -57,7 +59,7 @@ test('a customer that is corrected without a network leaves nothing of the forme
   const [first, second] = all('address').filter(each => each.delivery && each.party !== party);
   type(form, 'party', linked({ id: first!.party }));
   await until(() => active(form).get_value('address') === first!.id, 'the address of the first customer');
-  leave_network();
+  await leave_network();
   type(form, 'party', linked({ id: second!.party }));
   await active(form).answered();
   expect(active(form).get_value('address') ?? null).toBeNull();
@@ -76,7 +78,7 @@ test('a comment that the server has written in its own way stays when the custom
   type(form, 'comment', 'Ring twice');
   type(form, 'party', linked(first!));
   await until(() => active(form).get_value('comment') === 'RING TWICE', 'the answer');
-  leave_network();
+  await leave_network();
   type(form, 'party', linked(second!));
   await active(form).answered();
   expect(active(form).get_value('comment')).toBe('RING TWICE');
@@ -97,7 +99,7 @@ test('a date that is corrected without a network costs the sale no address', asy
   type(form, 'date', '2026-03-08');
   release();
   await active(form).answered();
-  leave_network();
+  await leave_network();
   type(form, 'date', '2026-03-07');
   await active(form).answered();
   come_back();
@@ -125,7 +127,7 @@ test('a comment is not replaced by a default when lines are changed without a ne
   await until(() => active(form).get_value('comment') === 'Thank you', 'the default');
   type(form, 'comment', 'Mine');
   expect(await form.save_active_record()).toBeTruthy();
-  leave_network();
+  await leave_network();
   await change_quantity(42);
   come_back();
   expect(await form.save_active_record()).toBeTruthy();
@@ -254,7 +256,7 @@ async function with_new_product(is_new = false) {
   await until(() => member.initialized && member.default_save_action && active(member), 'the form of a line');
   await until(() => active(member).get_value('quantity'), 'the defaults');
   const { id, price } = all('product').find(each => each.price !== line.get_value('price'))!;
-  leave_network();
+  await leave_network();
   if (is_new) type(member, 'price', '1');
   type(member, 'product', linked({ id }));
   await active(member).answered();

@@ -802,18 +802,12 @@ test('when one of two new records is refused, the next save does not create the 
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const before = sales().length;
   const good = list.data.addRecord({ values: { party: 1, date: '2026-03-10' } });
-  const bad = list.data.addRecord({ values: { party: 2, date: '2026-03-10' } });
+  const bad = list.data.addRecord({ values: { party: 999, date: '2026-03-10' } });
   for (const record of [good, bad]) record.set_changed(['date', 'party'], true);
   const save = list.default_save_action!;
   server.world.faults.add({ path: '/data/save', delay: 30, times: 1 });
-  server.world.faults.add({
-    path: '/data/save',
-    status: 400,
-    body: { error: 'No customer', invalid_fields: { [bad.id]: { party: 'needs one' } } },
-    times: 1,
-  });
   expect(await save.executeCreateUpdate([good, bad])).toBe(false);
-  expect(bad._errors).toEqual({ party: 'needs one' });
+  expect(bad._errors).toEqual({ party: "Customer can't be 999" });
   expect(sales()).toHaveLength(before + 1);
 
   bad.set_value('party', 1);

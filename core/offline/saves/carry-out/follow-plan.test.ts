@@ -226,11 +226,15 @@ test.each([
     if (network === 'without') await close();
     phone.network(true);
     await is_asked();
-    if (network === 'with') await close();
+    if (network === 'with') {
+      await close();
+      // The server may accept the movement now, so it is sent again. Until it is refused again, there is no question.
+      await vi.waitFor(() => expect(tried.filter(each => each.startsWith('!'))).toHaveLength(2), patience);
+    }
     await vi.waitFor(() => expect(server.world.db.get('product', product)!.active).toBe(true), patience);
     // Other work on the product doesn't begin, and the question stays.
     expect(await phone.store.may_begin({ model: 'product', ids: [product], is_whole: true })).toBe(false);
-    expect(questions()[0]).toContain('reference is required');
+    await vi.waitFor(() => expect(questions()[0]).toContain('reference is required'), patience);
   },
 );
 
