@@ -248,7 +248,10 @@ async function save_all(screens: readonly Screen[]): Promise<boolean> {
 }
 
 /** The reason alone, such as a missing value, doesn't tell which of several records was not saved. */
-function tell_unsaved({ connection, name_of_edits: name, notifications }: Screen): false {
+function tell_unsaved(screen: Screen): false {
+  // The server may have done the save, although no answer came.
+  if (records_in(screen).some(({ work }) => work.lost)) return false;
+  const { connection, name_of_edits: name, notifications } = screen;
   const message = translated(connection.locale, 'Not saved: {name}', { name: String(name) });
   if (name) notifications.addSnack({ message, level: 'error' });
   return false;

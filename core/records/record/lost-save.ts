@@ -4,6 +4,7 @@ import { in_background } from '../../session/requests/background';
 import { Failure, tell_failure } from '../../session/requests/failures';
 import { session_services } from '../../session/services';
 import { is_session_over } from '../../session/session-owner';
+import { drop_errors } from '../action/errors-told';
 import { saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
 import { work_pressed_on } from './before-save';
@@ -71,7 +72,11 @@ export async function is_free_to_create(
     work.lost = found && { kind: 'found', row: found };
     in_background(press_again?.());
   };
-  const ask = (found?: RecordValues) => ask_about_twin(screen.connection, found, go_on(), go_on(found));
+  const ask = (found?: RecordValues) => {
+    // The server can be reached again, and this question is all that is left to say about the record.
+    drop_errors(screen.connection, [record]);
+    ask_about_twin(screen.connection, found, go_on(), go_on(found));
+  };
   if (!(twin instanceof Failure)) ask(twin);
   else if (twin.kind === 'refused' && (lost.refused || !lost.search.length)) ask();
   else {

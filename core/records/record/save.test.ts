@@ -384,8 +384,7 @@ test('a save without a connection keeps what was typed and reports the failure u
   server.world.faults.add({ path: '/data/save', drop: true, times: 1 });
   const before = sales().length;
   expect(await form.default_save_action!.execute([active(form)])).toBe(false);
-  expect(messages()).toHaveLength(1);
-  expect(messages()[0]).toMatch(/Can't reach the server/);
+  expect(messages()).toEqual([expect.stringMatching(/Your changes are kept/)]);
   expect([form.processing, active(form).get_value('comment'), sales().length]).toEqual([
     false,
     'typed',
