@@ -6,6 +6,8 @@ export interface Fault {
   /** A path below `/app/v1`, "*" standing for anything: "/data/save", "/data/*", "*". */
   path: string;
   method?: string;
+  /** A part of the request's query, as it is sent: "view_id=21&". */
+  query?: string;
   /** Milliseconds to wait before the request is handled. Tests that do something meanwhile need `hold` instead. */
   delay?: number;
   /** Answers with this status instead of doing the work. */
@@ -78,9 +80,12 @@ export class Faults {
   }
 
   /** The fault that applies to a request, if any. Each call uses up one of the fault's `times`. */
-  take(method: string, path: string): ActiveFault | undefined {
+  take(method: string, path: string, query: string): ActiveFault | undefined {
     const entry = this.active.find(
-      each => each.pattern.test(path) && (!each.fault.method || each.fault.method === method),
+      ({ fault, pattern }) =>
+        pattern.test(path) &&
+        (!fault.method || fault.method === method) &&
+        (!fault.query || query.includes(fault.query)),
     );
     if (!entry) return;
     if (--entry.left <= 0) this.active = this.active.filter(each => each !== entry);

@@ -42,6 +42,11 @@ test('a fault fails the requests on its path, as often as the test asks', async 
   expect((await get('/notifications/unread-count')).status).toBe(200);
   expect(await get('/user/context')).toEqual({ status: 400, body: { error: 'Closed for lunch' } });
   expect((await get('/user/context')).status).toBe(200);
+  server.world.faults.add({ path: '/view/definition', query: 'view_id=21&', status: 503 });
+  const statuses = [20, 21].map(
+    async view_id => (await get('/view/definition', { view_id, lang: 'en' })).status,
+  );
+  expect(await Promise.all(statuses)).toEqual([200, 503]);
   server.world.faults.add({ path: '*', drop: true });
   await expect(get('/user/context')).rejects.toThrow();
   server.world.faults.clear();

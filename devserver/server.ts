@@ -145,7 +145,7 @@ export async function start_server(options: ServerOptions = {}): Promise<DevServ
     if (!is_control) {
       world.requests.push({ method, path, query: url.search });
       if (world.requests.length > 5000) world.requests.splice(0, 1000);
-      active = world.faults.take(method, path);
+      active = world.faults.take(method, path, url.search);
     }
     const { fault, hold } = active ?? {};
     // A synchronisation writes its response itself, so only its request can be held back.
