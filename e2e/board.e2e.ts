@@ -10,6 +10,7 @@ import {
   press_as_on_a_phone,
   results,
   sign_in,
+  still_box,
 } from './harness.ts';
 
 const cards = (page: Page, name: RegExp) => page.getByRole('button', { name });
@@ -137,19 +138,19 @@ journey("ticked rows can be finished in a tile of half a phone's width", async (
   for (const widget of designs.edit(70).widgets) widget.colspan = 2;
   await sign_in(page, server.url);
   await open_route(page, 'Every kind of tile', 'Samples');
-  const first = page.getByRole('checkbox', { name: /^Select / }).first();
-  const name = (await first.getAttribute('aria-label'))!.replace('Select ', '');
-  const place = await first.boundingBox();
+  const task = db.get('task', 1)!;
+  const first = page.getByRole('checkbox', { name: `Select ${task.title}`, exact: true });
+  const place = await still_box(first);
   await first.tap();
   await button(page, 'Done').first().tap({ trial: true });
   expect(await first.boundingBox(), 'no row has moved').toEqual(place);
   await button(page, 'Done').first().tap();
-  await expect.poll(() => db.all('task').find(({ title }) => title === name)!.state).toBe('done');
+  await expect.poll(() => task.state).toBe('done');
 });
 
 journey('a dashboard that failed to load appears later, with its filter', async ({ page, server }) => {
   await sign_in(page, server.url);
-  server.world.faults.add({ path: '/view/widgets', status: 500, times: 1 });
+  server.world.faults.add({ path: '/view/widgets', query: 'view_id=73&', status: 500, times: 1 });
   await open_route(page, 'Sales overview', 'Sales and customers');
   const sales = server.world.db.all('sale').filter(({ company }) => company === 1);
   const confirmed = sales.filter(({ state }) => state === 'confirmed').length;

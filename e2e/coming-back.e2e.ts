@@ -125,22 +125,23 @@ june_journey(
 );
 
 june_journey('a sale can be used while the app reads it again by itself', async ({ page, server }) => {
-  const { faults, requests } = server.world;
+  const { faults } = server.world;
   await sign_in(page, server.url);
-  const is_read = () =>
-    requests.some(({ path, query }) => path === '/data/get' && query.includes('view_id=21'));
   const stays_free = async (begin: () => Promise<void>) => {
-    requests.length = 0;
-    faults.add({ path: '/data/get', delay: 20_000 });
+    const reading = faults.hold({ path: '/data/get', query: 'view_id=21&' });
     await begin();
-    await expect.poll(is_read).toBe(true);
+    await reading.ready;
     // Fails if something covers the field.
-    await field(page, 'Comment').click({ trial: true, timeout: 4000 });
-    faults.clear();
+    await field(page, 'Comment').click({ trial: true });
+    reading.release();
   };
-  await open_sale(page, 'S-0002');
+  const open = async (number: string) => {
+    await open_sale(page, number);
+    await expect.poll(() => field(page, 'Number').inputValue()).toBe(number);
+  };
+  await open('S-0002');
   await stays_free(() => button(page, 'Mark as urgent').click());
-  await open_sale(page, 'S-0003');
+  await open('S-0003');
   // The first touch after quiet minutes reads the sale again.
   await page.context().clock.setFixedTime('2026-06-10T12:10Z');
   await stays_free(() => page.touchscreen.tap(150, 20));

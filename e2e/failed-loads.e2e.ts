@@ -53,14 +53,14 @@ journey('the contacts of the former customer are never offered for the new one',
 
 journey('lists and lines that failed to load are not shown as empty', async ({ page, server }) => {
   await sign_in(page, server.url);
-  const mend_view = await fail(page, '/view/definition', '');
+  const mend_view = await fail(page, '/view/definition', 'view_id=50&');
   await open_route(page, 'Stock movements', 'Warehouse');
   await page.getByText("This view couldn't be loaded").waitFor();
   await page.getByText('Check your connection and try again.').waitFor();
   await mend_view();
   await page.getByText("This view couldn't be loaded").waitFor({ state: 'detached' });
 
-  const mend_list = await fail(page, '/data/get', 'model=sale&');
+  const mend_list = await fail(page, '/data/get', 'view_id=20&');
   await open_route(page, 'Sales', 'Sales and customers');
   await page.getByText("The server can't be reached").first().waitFor();
   expect(await page.getByText('0 Results', { exact: true }).count()).toBe(0);

@@ -271,8 +271,15 @@ journey('the room of a picture closes when the picture is refused', async ({ pag
   const picture = server.world.faults.hold({ path: '/attachment/1', status: 404 });
   await open_specimen(page);
   await picture.ready;
-  const place = async () => (await page.getByText('Plain values of Specimen 1').boundingBox())!.y;
-  const before = await place();
+  const above = await page.getByTitle('Intro').elementHandle();
+  const room = () =>
+    page
+      .getByText('Plain values of Specimen 1')
+      .evaluate(
+        (below, above) => below.getBoundingClientRect().top - above!.getBoundingClientRect().bottom,
+        above,
+      );
+  const before = await room();
   picture.release();
-  await expect.poll(place).toBe(before - 120);
+  await expect.poll(room).toBe(before - 120);
 });

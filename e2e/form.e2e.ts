@@ -49,8 +49,7 @@ journey('the user fills in every kind of field, and the server stores it', async
   await pick(page, 'Linked record', 'Rossi Supplies');
   await page
     .getByRole('radiogroup', { name: 'Linked record that depends' })
-    .getByRole('radio')
-    .first()
+    .getByRole('radio', { name: 'Leon Ivanova' })
     .click();
 
   await button(page, 'Edit: Formatted text').click();
@@ -214,7 +213,7 @@ journey('after a press in a form, only the pressed button has a spinner', async 
   await discount.click();
   await answer.ready;
   await expect.poll(faded).toEqual([true, true, true]);
-  const reading = faults.hold('/data/get');
+  const reading = faults.hold({ path: '/data/get', query: 'view_id=21&' });
   answer.release();
   await reading.ready;
   expect([await faded(), await spinners.count()]).toEqual([[true, true, true], 1]);
@@ -239,7 +238,7 @@ journey('a form prints its record, and steps through the records of its list', a
 
 journey('a view that failed to load appears once the server answers again', async ({ page, server }) => {
   await sign_in(page, server.url);
-  server.world.faults.add({ path: '/view/definition', status: 500 });
+  server.world.faults.add({ path: '/view/definition', query: 'view_id=90&', status: 500 });
   await open_route(page, 'Inspections', 'Samples');
   await page.getByText("This view couldn't be loaded").waitFor();
   server.world.faults.clear();

@@ -255,23 +255,24 @@ host_journey('a foreign tab can only delay notifications', async ({ page, server
       [channel, messages] as const,
     );
   const count = (count: unknown) => ({ type: 'unread_count', payload: { count } });
+  const shows_seven = () => the_bell(page).getByText('7', { exact: true }).count();
 
+  // The tab begins to listen a moment after its bell appears.
+  await expect.poll(() => say(`${name}:${whose}`, count(7)).then(shows_seven)).toBe(1);
   // Counts for another user, another server and no user at all, then too many messages.
   await say(`${name}:/app/v1:2:1`, count(41));
   await say(`${name}:https://example.com/app/v1:1:1`, count(42));
   await say(name, count(43));
-  await say(
-    `${name}:${whose}`,
-    ...Array.from({ length: 5000 }, () => ({ type: 'request_focus_state' })),
-    count(7),
-  );
-  await the_bell(page).getByText('7', { exact: true }).waitFor();
+  await say(`${name}:${whose}`, ...Array.from({ length: 5000 }, () => ({ type: 'request_focus_state' })));
 
   await the_bell(page).click();
   await page.getByRole('button', { name: /A sale waits/ }).waitFor();
   const script = { id: 5, title: 'Run', metadata: { link: 'javascript:document.title="ran"' } };
   await say(`${name}:${whose}`, { type: 'unread_list', payload: { notifications: [null, script] } });
-  await page.getByRole('button', { name: 'Run' }).click();
+  const run = page.getByRole('button', { name: 'Run' });
+  await run.waitFor();
+  expect(await shows_seven()).toBe(1);
+  await run.click();
   expect(await page.title()).not.toBe('ran');
 
   expect(polls).toEqual([]);

@@ -48,9 +48,9 @@ journey('a device that has stored a plain address changes over', async ({ open, 
   const line = await behind_https(server.url);
   onTestFinished(line.close);
   const page = await open(certificate_of_a_test);
-  await connect(page, line.url);
-  // The sign-in page may still be loading, so end it first.
-  await page.goto('about:blank');
+  // The sign-in page must have all its answers. Late requests would count as those of the next page.
+  const last = [/login_view\?lang=en&/, /theme_logo/, /tooltip_templates/];
+  await Promise.all([connect(page, line.url), ...last.map(each => page.waitForResponse(each))]);
   line.redirect = 301;
   line.overheard = [];
   await page.goto(server.url);

@@ -178,7 +178,7 @@ journey(
     const product = db.rec_name('product', db.get('product', line.product)!);
     await sign_in(page, server.url);
     await open_sale(page, 'S-0001');
-    await page.getByRole('button', { name: /^Lines/ }).click();
+    await page.getByRole('button', { name: `Lines (${all})` }).click();
     const remove = button(page, 'Delete').first();
     await remove.click();
     const question = page.getByRole('dialog').filter({ has: button(page, 'OK') });

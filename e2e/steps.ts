@@ -56,8 +56,11 @@ export async function sign_in(page: Page, url: string, email?: string) {
 
 export async function open_menu(page: Page) {
   // On wide screens the menu is always open.
-  const menu = page.getByRole('button', { name: /^(Open menu|Abrir menú)$/ }).first();
-  if (await menu.count()) await menu.click();
+  if (page.viewportSize()!.width < desktop.width)
+    await page
+      .getByRole('button', { name: /^(Open menu|Abrir menú)$/ })
+      .first()
+      .click();
   await page.getByRole('button', { name: /^(Sign out|Cerrar sesión)$/ }).waitFor();
 }
 

@@ -35,8 +35,9 @@ journey('discarded edits do not come back when the next record is gone', async (
   await open_sale(page, 'S-0002');
   await field(page, 'Comment').fill('Nothing');
   await open_route(page, 'Sales', 'Sales and customers');
-  server.world.db.remove('sale', 1);
   await page.getByText('S-0001 -').click();
+  await button(page, 'Discard').waitFor();
+  server.world.db.remove('sale', 1);
   await button(page, 'Discard').click();
   await page.getByText("This record can't be found").first().waitFor();
   await button(page, 'Back to the list').click();
