@@ -55,6 +55,12 @@ export const field_types = new Map<string, FieldType>();
 
 export const type_of = (name: string): FieldType => field_types.get(name) ?? {};
 
+/** True for links, selections and ticks. Other values often follow from these, such as the price from the product. */
+export function is_choice(type = ''): boolean {
+  const { holds, shows } = type_of(type);
+  return !holds && !shows;
+}
+
 export function holds_number(type: string): boolean {
   const { holds } = type_of(type);
   return holds === 'number' || holds === 'whole number';

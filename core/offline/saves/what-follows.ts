@@ -1,5 +1,5 @@
 import { made_once } from '../../expr/common/made-once';
-import { holds_number } from '../../expr/field-types';
+import { holds_number, is_choice } from '../../expr/field-types';
 import type { FieldDefinition } from '../../fields/types';
 import type { RecordValues, StoredRow } from '../../records/types';
 import type { ViewId } from '../../screens/types';
@@ -130,6 +130,10 @@ export async function as_typed<T extends Transaction & { _id: string }>(
   return with_record(save, changes);
 }
 
+/** Whether users see the field in each record, and must fill it in. */
+const is_asked_for = ({ required, readonly, visible, ...rules }: FieldDefinition): boolean =>
+  !!required && !readonly && visible !== false && !rules.invisible_if && !rules.pyson_invisible_expr;
+
 const depth_of = ({ owner }: Place): number => (owner ? depth_of(owner) + 1 : 0);
 
 function row_at(record: StoredRow, { id, list, owner }: Place): StoredRow {
@@ -235,8 +239,16 @@ export class WhatFollows {
     const more = { ...options, silent: true, if_lost: 'caller' } as const;
     const send = () => write(this.store, 'POST', '/data/on_change', body, is_answer, more);
     const answer = await patiently(send, is_wanted);
-    if (answer instanceof Failure && may_succeed_later(answer)) return answer;
-    if (!answer || answer instanceof Failure) return is_wanted() ? {} : undefined;
+    if (answer instanceof Failure && answer.status !== 500 && may_succeed_later(answer)) return answer;
+    if (!answer || answer instanceof Failure) {
+      if (!is_wanted()) return undefined;
+      // The price of the former product must not stay. Without one, the server refuses the save, and the user is asked.
+      const chosen = fields.filter(field => asks(field) && is_choice(field.type)).map(({ name }) => name);
+      const filled = is_new ? [] : connection.reactions.to(model, chosen, values);
+      const is_former = (field: FieldDefinition) =>
+        filled.includes(field.name) && !(field.name in sent) && is_asked_for(field);
+      return Object.fromEntries(fields.filter(is_former).map(({ name }) => [name, null]));
+    }
     // Some people never fill in a form with a network. A typed text may come back in the server's own way.
     const others_filled = Object.entries(answer).filter(([name]) => !is_text(sent[name]));
     connection.reactions.note(model, changed_fields, Object.fromEntries(others_filled), asked);

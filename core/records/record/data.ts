@@ -41,8 +41,6 @@ export interface RecordWork extends Coming {
   before?: RecordValues;
   /** Edits that the server was asked about, but whose answer was lost. */
   unanswered?: PendingRequest['asked'];
-  /** Edits with which the server has failed when it was asked about them. */
-  failed?: PendingRequest['asked'];
   /** Set if the answer to the latest save got lost. Passed on to the record that replaces this one. */
   lost?: LostSave;
   /** During a save: what `lost` will be if the answer gets lost, or if the app ends before. */

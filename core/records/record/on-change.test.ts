@@ -205,6 +205,20 @@ test('an answer about a customer counts although an earlier request about it got
   expect([messages(), active(form).get_value('address')]).toEqual([[], address.id]);
 });
 
+test('a typed comment stays when the server refuses a customer, although other customers bring a comment', async () => {
+  const { id, party } = a_draft();
+  stored(id).comment = 'Ring twice';
+  connection.reactions.note('sale', ['party'], { comment: 'Pays late' }, { comment: 'Pays early' });
+  const form = await open_sale(id);
+  server.world.faults.add({ path: '/data/on_change', error: 'This customer is blocked', times: 1 });
+  for (const each of [party + 1, party]) {
+    type(form, 'party', linked({ id: each }));
+    await active(form).answered();
+  }
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(stored(id)).toMatchObject({ party, comment: 'Ring twice' });
+});
+
 test('a date that its limit has cleared takes the date that the server gives for the moved limit', async () => {
   const { id } = a_draft();
   const form = await open_sale(id);
@@ -435,26 +449,71 @@ test.each([
   ['after', true],
   ['before', false],
 ])(
-  'a line is saved with its discount if its quantity is typed %s the server has failed with its product',
+  'a line gets the price and discount of a quantity that is typed %s the server has failed with its product',
   async (_when, has_failed) => {
     const { db } = server.world;
     const answers = vi.spyOn(db.model('sale.line')!, 'on_change');
     answers.mockImplementation(({ quantity }, changed) => {
       if (changed.includes('product')) throw new Error('No price list');
-      return { discount: Number(quantity) >= 10 ? 15 : 0 };
+      return Number(quantity) >= 10 ? { discount: 15, price: 6 } : {};
     });
     onTestFinished(() => answers.mockRestore());
+    connection.reactions.note('sale.line', ['product'], { discount: 5, price: 7 }, { discount: 3, price: 8 });
     const { form, lines } = await open_lines();
     const [line] = lines.getRecords() as [Record];
     line.get_field('quantity')!.on_change_method = true;
+    // On an uneven line, the app may learn of the failure last.
+    const failure = has_failed ? undefined : server.world.faults.hold('/data/on_change');
     line.get_field('product')!.choose(linked({ id: 4 }), line);
-    if (has_failed) await line.answered();
+    await (failure?.ready ?? line.answered());
     line.get_field('quantity')!.choose(12, line);
-    if (!has_failed) await line.answered();
+    await line.answered();
     expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
-    expect(db.get('sale.line', line.id as number)).toMatchObject({ product: 4, quantity: 12, discount: 15 });
+    failure?.release();
+    const expected = { product: 4, quantity: 12, discount: 15, price: 6 };
+    expect(db.get('sale.line', line.id as number)).toMatchObject(expected);
   },
 );
+
+test('a line gets the price of its product although the server refuses a quantity before it has told the price', async () => {
+  const { db, faults } = server.world;
+  const { form, lines } = await open_lines();
+  const [line] = lines.getRecords() as [Record];
+  line.get_field('quantity')!.on_change_method = true;
+  const price = faults.hold('/data/on_change');
+  line.get_field('product')!.choose(linked({ id: 4 }), line);
+  await price.ready;
+  faults.add({ path: '/data/on_change', error: 'Only 50 in stock', times: 1 });
+  line.get_field('quantity')!.choose(99, line);
+  price.release();
+  await line.answered();
+  expect(line.is_outdated('amount')).toBe(false);
+  line.get_field('quantity')!.choose(50, line);
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  const expected = { product: 4, quantity: 50, price: db.get('product', 4)!.price };
+  expect(db.get('sale.line', line.id as number)).toMatchObject(expected);
+});
+
+test('a line can be saved with a typed price although the server never answers about its product', async () => {
+  const { db, faults } = server.world;
+  connection.reactions.note('sale.line', ['product'], { discount: 5, price: 7 }, { discount: 3, price: 8 });
+  const { form, lines } = await open_lines();
+  const [line] = lines.getRecords() as [Record];
+  const { discount } = line._values;
+  faults.add({ path: '/data/on_change', status: 503 });
+  const choose = async (name: string, value: unknown) => {
+    line.get_field(name)!.choose(value, line);
+    await line.answered();
+    await active(form).answered();
+  };
+  await choose('product', linked({ id: 4 }));
+  const save = () => form.save_active_record({ with_childs: true });
+  expect(await save()).toBeFalsy();
+  expect(line._errors).toEqual({ price: 'required' });
+  await choose('price', 5);
+  expect(await save()).toBeTruthy();
+  expect(db.get('sale.line', line.id as number)).toMatchObject({ product: 4, price: 5, discount });
+});
 
 test('a discount that depends on the price is that of the new product, although the server has failed with it once', async () => {
   const { db } = server.world;

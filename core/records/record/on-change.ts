@@ -2,15 +2,9 @@ import { when } from 'mobx';
 import { at_most } from '../../expr/common/at-most';
 import { is_set } from '../../expr/common/is-set';
 import { emptied, outdated_by } from '../../expr/dependencies';
-import { type_of } from '../../expr/field-types';
+import { is_choice, type_of } from '../../expr/field-types';
 import { missing_in } from '../../session/connection/recovery';
-import {
-  Failure,
-  is_lost,
-  may_succeed_later,
-  tell_failure,
-  tell_refusal,
-} from '../../session/requests/failures';
+import { Failure, may_succeed_later, tell_failure, tell_refusal } from '../../session/requests/failures';
 import { first_answer } from '../../session/requests/first-answer';
 import { object_with, or_null } from '../../session/requests/reading';
 import { write } from '../../session/requests/writing';
@@ -34,12 +28,14 @@ import { differing_values, edits_behind, note_unedited, take_over_values, unread
  * 1. Question. An edit asks the server (`server_on_change`). Only the latest question of a record counts, so it includes
  *    the earlier edits that have no answer yet (`ask`).
  * 2. Answer. It replaces nothing that was typed after the edits of its question (`take_answer`).
- * 3. Repeated question. If no answer comes, the edits stay in `work.unanswered`. The server is asked again as soon as it can
- *    be reached, and before a save (`ask_again`). If it fails with an edit again, it is asked about the others alone.
- * 4. Awaited values. Without a network, what follows from an edit is `undefined` until the answer comes (`empty_outdated`).
- *    The server is asked with the values from before (`former_values`), because many servers calculate with them.
- * 5. Refusal. If the server refuses the question, awaited values get back what stood there before. A save that waits for the
- *    answer stops, so that the user can look at them (`fail`).
+ * 3. Refusal. If the server refuses a question about several edits, it is asked about the first one alone, then about the
+ *    others. After two refusals in a row, it is left alone.
+ * 4. Lost answer. If no answer comes, or the server has failed, the edits stay in `work.unanswered`. The server is asked again
+ *    as soon as it can be reached, and before a save (`ask_again`). Until then, what follows from the edits is `undefined`
+ *    (`empty_outdated`). The server is asked with the values from before (`former_values`), because many calculate with them.
+ * 5. No answer. If the server refuses an edit, or its answer is lost again before a save, awaited values get back what stood
+ *    there before. The price of the former product is emptied if the user must fill it in (`leave_to_user`). A save that waits
+ *    for the answer stops, so that the user can look at them.
  */
 
 /** Null if nothing follows from the change. */
@@ -132,58 +128,44 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
   // Other values may still be arriving, such as the price of a product that was chosen in another form of this row.
   const coming = [...(work.late ?? []), ...files_due(record), ...lists_due(record)];
   if (coming.length) await Promise.all(coming);
-  while (asked.size && work.on_change === request) {
+  let refused: Asked = new Map();
+  let refusal: Failure | undefined;
+  while (work.on_change === request) {
     asked = without_unread_lists(record, asked);
-    if (!asked.size) {
-      work.on_change = undefined;
-      break;
-    }
+    if (!asked.size) break;
     const values = { ...record.get_all_values(), ...former_values(record) };
     const body = { view_id: screen.id, values, changed_fields: [...asked.keys()] };
-    const failed = failed_beside_others(record, asked);
-    const options = { silent: request.silent || failed.size > 0, if_lost: 'caller' } as const;
+    const options = { silent: request.silent, if_lost: 'caller' } as const;
     const given = await first_answer(
       screen,
       attempt => write(screen, 'POST', '/data/on_change', body, is_reaction, { ...options, ...attempt }),
       () => work.on_change === request,
     );
-    const is_refused = given instanceof Failure && given.kind === 'refused';
-    // Also if the user has typed more since: the later question may fail because of these.
-    if (is_refused) note_failed(record, asked);
     if (work.on_change !== request) break;
-    if (is_refused && failed.size) {
-      // The server fails with these again, so ask about the others alone.
-      note_unanswered(record, failed);
-      request.asked = less(request.asked, [...failed.keys()]);
-      asked = less(asked, [...failed.keys()]);
-      continue;
+    if (given instanceof Failure) {
+      if (given.kind !== 'refused') return lose(record, request, given);
+      if (asked.size > 1 && !refusal) {
+        asked = new Map([...asked].slice(0, 1));
+        continue;
+      }
+      refusal = given;
+      refused = new Map([...refused, ...asked]);
+      work.unanswered = less(unanswered(record), [...asked.keys()]);
+      if (may_succeed_later(given)) note_unanswered(record, asked);
+    } else {
+      const answer = without_repeated(record, given ?? {});
+      const certain = edits_of_answer(record, asked, answer, values);
+      if (certain.size < asked.size) {
+        asked = certain;
+        continue;
+      }
+      take_answer(record, request, asked, answer, values);
     }
-    if (given instanceof Failure) return fail(record, request, given);
-    const answer = without_repeated(record, given ?? {});
-    const certain = edits_of_answer(record, asked, answer, values);
-    if (certain.size < asked.size) {
-      asked = certain;
-      continue;
-    }
-    take_answer(record, request, asked, answer, values);
-    asked = request.asked;
+    asked = less(request.asked, [...refused.keys()]);
   }
-  return true;
-}
-
-const failed_before = ({ work }: Record, asked: Asked): Asked =>
-  new Map([...asked].filter(([name, edit]) => work.failed?.get(name) === edit));
-
-/** If the server has failed with some of these edits before, the others are not to blame. */
-function note_failed(record: Record, asked: Asked) {
-  const { work } = record;
-  if (!failed_before(record, asked).size) work.failed = new Map([...(work.failed ?? []), ...asked]);
-}
-
-/** The edits with which the server has failed before, if it can do without them: others are asked about, and no value waits. */
-function failed_beside_others(record: Record, asked: Asked): Asked {
-  const failed = failed_before(record, asked);
-  return failed.size < asked.size && !awaited_names(record).length ? failed : new Map();
+  if (work.on_change !== request) return true;
+  work.on_change = undefined;
+  return !refusal || refuse(record, refused, refusal, request.silent);
 }
 
 /** The server can't calculate with a part of a list. It is asked about such lists again before a save. */
@@ -238,25 +220,47 @@ function note_reactions(record: Record, names: string[], answer: RecordValues, s
   screen.connection.reactions.note(screen.model, names, Object.fromEntries(filled), sent);
 }
 
-function fail(record: Record, { asked, silent }: PendingRequest, failure: Failure): boolean {
+/** No answer came. False if the user was told. */
+function lose(record: Record, { asked, silent }: PendingRequest, { kind }: Failure): boolean {
   const { screen, work } = record;
   work.on_change = undefined;
-  if (work.failed && failure.kind !== 'refused') work.failed = less(work.failed, [...asked.keys()]);
-  // After the next sign-in, the server is asked again.
-  const has_ended = failure.kind === 'ended';
-  if (has_ended || may_succeed_later(failure)) leave_unanswered(record, asked);
-  else work.unanswered = less(unanswered(record), [...asked.keys()]);
-  // A server that fails with one record may never answer about it. The user must look at the former price before it is saved
-  // with the new product.
-  if (failure.kind === 'refused' && awaited_names(record).length) {
-    record.store(former_values(record));
-    if (silent && !tell_refusal(screen.connection, failure)) tell_failure(screen, 'unreadable');
-    return false;
-  }
-  // Nobody expects an answer while offline, and the device can save without it.
-  if (silent || has_ended || screen.connection.offline_mode) return true;
-  if (is_lost(failure)) tell_no_answer(record);
+  leave_unanswered(record, asked);
+  // After the next sign-in, the server is asked again. While offline, the device can save without an answer.
+  if (silent || kind === 'ended' || screen.connection.offline_mode) return true;
+  tell_no_answer(record);
   return false;
+}
+
+/** The server has refused these edits. False if the user was told. */
+function refuse(record: Record, asked: Asked, refusal: Failure, silent: boolean): boolean {
+  const was_awaited = awaited_names(record).length > 0;
+  leave_to_user(record, asked);
+  if (silent && was_awaited && !tell_refusal(record.screen.connection, refusal))
+    tell_failure(record.screen, 'unreadable');
+  return silent && !was_awaited;
+}
+
+/** Ends the wait for what follows from these edits. Without an answer, the price of the former product would be saved. */
+function leave_to_user(record: Record, asked: Asked) {
+  const awaited = awaited_names(record);
+  record.store(former_values(record));
+  const names = required_by_choice(record, asked, awaited);
+  if (!names.length) return;
+  const empty = { ...emptied(names), ...Object.fromEntries(names.map(name => [name, null])) };
+  apply_answer(record, empty, { asked: [...asked.keys()], edit: Math.min(...asked.values()) });
+}
+
+/**
+ * The values that followed from a former choice in these fields, if the user must fill them in. Those that the server has given
+ * since are not among them, unless they are `awaited`.
+ */
+function required_by_choice(record: Record, asked: Asked, awaited: readonly string[] = []): string[] {
+  const is_former = (name: string, edit: number) =>
+    awaited.includes(name) || record.work.edits.edit_of(name) < edit;
+  return [...asked]
+    .filter(([choice]) => is_choice(record.get_field(choice)?.type))
+    .flatMap(([choice, edit]) => filled_by_answer(record, [choice]).filter(name => is_former(name, edit)))
+    .filter(name => record.get_field(name)?.must_be_filled_in(record));
 }
 
 /** The edited values that the server has yet to tell. */
@@ -273,25 +277,32 @@ function former_values(record: Record): RecordValues {
   return Object.fromEntries(known.map(name => [name, former.get(name)]));
 }
 
-/** True if a save would leave former values on the server, such as the price of the former product. */
-export const lacks_answer = (record: Record): boolean =>
-  (awaited_names(record).length > 0 && still_asked(record).size > 0) ||
-  Object.values(record.get_changed_childs_records()).flat().some(lacks_answer);
+/** For a save, after the server was asked again: true if the record or its rows still awaited a value. They no longer do. */
+export function give_up_awaited(record: Record): boolean {
+  const asked = still_asked(record);
+  const is_waiting = awaited_names(record).length > 0 && asked.size > 0;
+  if (is_waiting) leave_to_user(record, asked);
+  const rows = Object.values(record.get_changed_childs_records()).flat();
+  return rows.map(give_up_awaited).includes(true) || is_waiting;
+}
 
-/** Offline, empties the values that follow from these edits, and those computed from what scripts have changed since. */
+/**
+ * Lets the record await what follows from these edits. With a network, that is only what the user would have to fill in. Offline,
+ * also values computed from what scripts have changed since.
+ */
 export function empty_outdated(record: Record, asked: Asked) {
   const { screen, work } = record;
-  if (!screen.connection.offline_mode) return;
+  const { offline_mode } = screen.connection;
   const edits = [...asked.values()];
   const names = [...asked.keys()];
   const changed = [...names, ...changes_since(record, Math.min(...edits) - 1)];
-  const filled = filled_by_answer(record, names);
+  const filled = offline_mode ? filled_by_answer(record, names) : required_by_choice(record, asked);
+  const computed = offline_mode ? field_index(screen).by_name.values() : [];
   // The app repeats unanswered questions. Values that are empty already must not count as later changes, because a save may have
   // sent their edit since.
-  const outdated = [
-    ...filled,
-    ...outdated_by(field_index(screen).by_name.values(), [...changed, ...filled]),
-  ].filter(name => !record.awaits(name));
+  const outdated = [...filled, ...outdated_by(computed, [...changed, ...filled])].filter(
+    name => !record.awaits(name),
+  );
   if (!outdated.length) return;
   for (const name of outdated) work.edits.emptied.set(name, record.get_value(name) ?? null);
   apply_answer(record, emptied(outdated), { asked: changed, edit: Math.max(...edits) });
@@ -310,12 +321,11 @@ function filled_by_answer(record: Record, names: string[]): string[] {
 
 /** The values that the server has filled in here after an earlier choice in these fields, such as of another product. */
 function filled_by_choice(record: Record, names: string[]): string[] {
-  const type = (name: string) => type_of(record.get_field(name)?.type ?? '');
-  const chosen = names.filter(name => !type(name).holds && !type(name).shows);
+  const chosen = names.filter(name => is_choice(record.get_field(name)?.type));
   // The server may also have written a typed text in its own way.
   return record.work.edits
     .filled_by(Object.fromEntries(chosen.map(name => [name, true])))
-    .filter(name => type(name).holds !== 'text');
+    .filter(name => type_of(record.get_field(name)?.type ?? '').holds !== 'text');
 }
 
 function leave_unanswered(record: Record, asked: Asked) {

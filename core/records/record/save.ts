@@ -27,7 +27,7 @@ import { note_created } from './lost-creation';
 import { is_free_to_create, type LostSave, note_sending } from './lost-save';
 import type { Identity } from './new-rows';
 import { tell_no_answer } from './not-done';
-import { lacks_answer } from './on-change';
+import { give_up_awaited } from './on-change';
 import { doubt_for_device, keeps_on_device } from './on-device';
 import type { Record } from './record';
 import { take_row } from './reload';
@@ -303,8 +303,9 @@ function settle_lost_rows(run: SaveRun, rows = lost_rows(run)): true | Promise<b
 const validate_values: SaveStep = ({ record }) => !is_session_over(record.screen) && record.validate();
 
 const require_answers: SaveStep = ({ record }) => {
-  if (keeps_on_device(record.screen) || !lacks_answer(record)) return true;
-  tell_failure(record.screen, 'unreachable');
+  if (keeps_on_device(record.screen) || !give_up_awaited(record)) return true;
+  // This names the values that the user must fill in now.
+  if (record.validate()) tell_failure(record.screen, 'unreachable');
   return false;
 };
 
