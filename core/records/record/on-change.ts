@@ -250,16 +250,14 @@ function leave_to_user(record: Record, asked: Asked) {
   apply_answer(record, empty, { asked: [...asked.keys()], edit: Math.min(...asked.values()) });
 }
 
-/**
- * The values that followed from a former choice in these fields, if the user must fill them in. Those that the server has given
- * since are not among them, unless they are `awaited`.
- */
+/** The required values that followed from a former choice in these fields. The server may have given others since. */
 function required_by_choice(record: Record, asked: Asked, awaited: readonly string[] = []): string[] {
-  const is_former = (name: string, edit: number) =>
-    awaited.includes(name) || record.work.edits.edit_of(name) < edit;
+  const { edits } = record.work;
   return [...asked]
     .filter(([choice]) => is_choice(record.get_field(choice)?.type))
-    .flatMap(([choice, edit]) => filled_by_answer(record, [choice]).filter(name => is_former(name, edit)))
+    .flatMap(([choice, edit]) =>
+      filled_by_answer(record, [choice]).filter(name => awaited.includes(name) || edits.edit_of(name) < edit),
+    )
     .filter(name => record.get_field(name)?.must_be_filled_in(record));
 }
 
@@ -286,10 +284,7 @@ export function give_up_awaited(record: Record): boolean {
   return rows.map(give_up_awaited).includes(true) || is_waiting;
 }
 
-/**
- * Lets the record await what follows from these edits. With a network, that is only what the user would have to fill in. Offline,
- * also values computed from what scripts have changed since.
- */
+/** Empties what follows from these edits: with a network only required values, offline also those computed from later scripts. */
 export function empty_outdated(record: Record, asked: Asked) {
   const { screen, work } = record;
   const { offline_mode } = screen.connection;

@@ -60,6 +60,24 @@ test('a second on-change request includes the fields of the open one, whose answ
   expect(record.get_value('name')).toBe('New');
 });
 
+test.each([
+  ['the first one and the others', [false, false, false], ['name price total', 'name', 'price total']],
+  [
+    'one of the others',
+    [false, {}, false, {}, false],
+    ['name price total', 'name', 'price total', 'price', 'total'],
+  ],
+])(
+  'a refused question about several edits is divided if the server refuses %s',
+  async (_which, answers, expected) => {
+    const { record, asked } = with_record();
+    const done = record.server_on_change(['name', 'price', 'total'], { silent: true });
+    for (const [at, answer] of answers.entries()) await asked[at].answer(answer);
+    await done;
+    expect(asked.map(({ args }: Json) => args.changed_fields.join(' '))).toEqual(expected);
+  },
+);
+
 test('late answers and defaults do not replace what the user has typed meanwhile', async () => {
   const fields = [
     { name: 'name' },
