@@ -238,6 +238,21 @@ export async function reload(field: One2ManyField, record: Record, unasked: bool
 }
 
 /**
+ * If the list shows a stored row that its record doesn't name, a colleague has added the row after the record was read. Reads
+ * the record again, because its totals lack the row. Only once for each search, as some servers never name all rows.
+ */
+export function read_older_record(field: One2ManyField, asked_at: number) {
+  const { current_record: record, name } = field;
+  // The form of a row gets its values from the list around it.
+  if (!record || record.screen.field_instance || (record.work.asked_at ?? 0) > asked_at) return;
+  const named = record.get_value(name);
+  if (!Array.isArray(named)) return;
+  const ids = new Set(named.map(row => String(is_object(row) ? row.id : row)));
+  const is_new = ({ id, grouped_by }: Record) => known_to_server(id) && !grouped_by && !ids.has(String(id));
+  if (field.getRecords().some(is_new)) in_background(record.reload_values({ keep_changes: true }));
+}
+
+/**
  * Rows from a script, which may have copied them with their ids, from another record or within the list. Copies are new
  * rows: with the same id, a save would take the row away from the other record, or store only one of both.
  */

@@ -128,6 +128,10 @@ export class One2ManyField extends Many2OneField {
   async reload(record: Record, unasked = false): Promise<void> {
     await list.reload(this, record, unasked);
   }
+  /** Call this when the server has answered a search for the rows that began at the moment `asked_at`. */
+  note_read(asked_at: number) {
+    list.read_older_record(this, asked_at);
+  }
   named_view(record: Record): ViewId | undefined {
     return list.named_view(this, record);
   }

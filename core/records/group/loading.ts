@@ -300,6 +300,8 @@ function apply_answer(
     if (seedsActiveRecord(screen) && group.records.length) {
       screen.set_active_record(group.records[0]);
     }
+    const { field_instance: list } = screen;
+    if (!single_record && list && is_one2many(list)) list.note_read(load.began);
   } else {
     fail(group, 'refused', search, options, load);
   }

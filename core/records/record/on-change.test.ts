@@ -384,6 +384,16 @@ test('the total of a sale is outdated while the answer about a changed line is l
   expect(active(form).is_outdated('total')).toBe(false);
 });
 
+test('the total of a sale has the line of a colleague as soon as this line is shown, although it was read before', async () => {
+  const { db } = server.world;
+  const { form, lines } = await open_lines();
+  const { id: _, ...line } = db.get('sale.line', lines.getRecords()[0]!.id as number)!;
+  db.insert('sale.line', { ...line, price: 1000 });
+  await lines.reload(active(form));
+  await until(() => lines.getRecords().some(row => row.get_value('price') === 1000), 'the new line');
+  await until(() => Number(active(form).get_value('total')) >= 1000, 'the new total');
+});
+
 test.each([
   ['gets lost', { drop: 'before' }],
   ['is a failure', { status: 500 }],
