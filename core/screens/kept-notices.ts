@@ -24,6 +24,9 @@ const named_in = ({ company, left }: KeptForms): Left[] =>
 export async function tell_begun(forms: KeptForms) {
   const { connection } = forms;
   const { locale, notifications } = connection;
+  // "Open" needs the menu.
+  const can_open = () => connection.routes_loaded && !is_session_over(forms);
+  if (!can_open()) await when(can_open);
   for (const copy of forms.left.filter(({ company }) => company === forms.company)) {
     if (!copy.step || !(await is_step_answered(connection, copy.step)) || is_session_over(forms)) continue;
     forms.left.remove(copy);
