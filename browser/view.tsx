@@ -1,12 +1,22 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useState } from 'react';
 import { Boundary } from '../core/providers/boundary';
-import type { CustomViewRegistry } from '../core/screens/custom-views';
-import { ask_before_leaving } from '../core/session/unsaved-work';
+import type { CustomViewEntry, CustomViewRegistry } from '../core/screens/custom-views';
+import { ask_before_leaving, records_in } from '../core/session/unsaved-work';
 import { Modal, type Screen } from '../core/web';
 import { Form } from './form';
 import { Button, Failed, Failure } from './kit';
 import { List } from './list';
+
+/** The component of a package need not observe anything, so it is drawn again when the screen gets other records. */
+const Drawn = observer(({ screen, component: Component }: DrawnProps) => {
+  void records_in(screen).length;
+  return <Component screen={screen} />;
+});
+interface DrawnProps {
+  screen: Screen;
+  component: NonNullable<CustomViewEntry['Component']>;
+}
 
 /** Draws a custom view once the component of its package is loaded. */
 const CustomView = observer(({ screen }: { screen: Screen }) => {
@@ -28,7 +38,7 @@ const CustomView = observer(({ screen }: { screen: Screen }) => {
   if (entry?.status === 'ok' && entry.Component)
     return (
       <Boundary subject={entry} instead={Failed}>
-        <entry.Component screen={screen} />
+        <Drawn screen={screen} component={entry.Component} />
       </Boundary>
     );
   const message = entry?.message || failure;

@@ -127,6 +127,22 @@ function publish_script(server: DevServer, js: string, served = js) {
 
 const draws = (text: string) => `export default () => globalThis.React.createElement('h1', null, '${text}');`;
 
+host_journey('a custom view shows the records that come after its code', async ({ page, server }) => {
+  await sign_in(page);
+  const view = publish_script(
+    server,
+    `const { createElement } = globalThis.React;
+     const Names = ({ screen }) => screen.data.records.map(record => record.get_value('name')).join();
+     export default ({ screen }) => createElement('h1', null, 'Names: ', createElement(Names, { screen }));`,
+  );
+  const read = server.world.faults.hold('/data/get');
+  await page.goto(`${server.url}/${view}`);
+  await read.ready;
+  await page.getByRole('heading', { name: 'Names:' }).waitFor();
+  read.release();
+  await page.getByRole('heading', { name: 'Almeida Bakery' }).waitFor();
+});
+
 host_journey('messages of a script that can not be drawn leave the page as it is', async ({ page }) => {
   await sign_in(page);
   await page.evaluate(() => {
