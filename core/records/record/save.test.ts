@@ -340,6 +340,7 @@ test.each([false, true])(
     const type = (text: string) => form.get_field_by_name('comment')!.set_value(text, active(form));
     const method = server.world.faults.hold('/actions/method/*');
     const running = form.run_method('mark_urgent', [active(form)]);
+    await method.ready;
     if (is_twice) {
       const save = server.world.faults.hold('/data/save');
       const other = form.run_method('mark_urgent', [active(form)]);
@@ -348,7 +349,6 @@ test.each([false, true])(
       save.release();
       await other;
     }
-    await method.ready;
     type('typed');
     expect(await form.save_active_record()).toBeTruthy();
     method.release();
