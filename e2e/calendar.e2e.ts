@@ -152,7 +152,7 @@ journey('a moved event keeps the length that a colleague has given it', async ({
   await page.getByRole('button', { name: /^Move .*Fitting/ }).waitFor();
   task.end = '2026-06-10 12:00:00';
   // The user is quicker than the server.
-  const event = faults.hold('/data/get');
+  const event = faults.hold({ path: '/data/get', query: 'view_id=42&' });
   await move(page, /.*Fitting/, 11, '14:00');
   event.release();
   await expect.poll(() => [task.start, task.end]).toEqual(['2026-06-11 14:00:00', '2026-06-11 17:00:00']);
@@ -167,7 +167,7 @@ journey(
     await sign_in(page, server.url);
     await open_route(page, 'Calendar', 'Work');
     await page.getByRole('button', { name: /^Move .*Fitting/ }).waitFor();
-    const event = faults.hold('/data/get');
+    const event = faults.hold({ path: '/data/get', query: 'view_id=42&' });
     await move(page, /.*Fitting/, 10, '14:00');
     await move(page, /.*Fitting/, 10, '16:00');
     await expect.poll(() => task.start).toBe('2026-06-10 16:00:00');
@@ -302,7 +302,7 @@ journey('a read-only calendar lists the events of the chosen month', async ({ pa
   await page.getByRole('heading', { name: now }).waitFor();
   await page.getByText(`Goods of ${now}`).waitFor();
   expect(await page.getByText(`Goods of ${next}`).count()).toBe(0);
-  server.world.faults.add({ path: '/data/get', error: 'Closed for lunch', times: 1 });
+  server.world.faults.add({ path: '/data/get', query: 'view_id=48&', error: 'Closed for lunch', times: 1 });
   await button(page, 'Next month').click();
   await page.getByRole('heading', { name: next }).waitFor();
   // The next month failed to load. The events of the month before must not appear in their place.
@@ -384,7 +384,8 @@ journey('a month that failed to load shows an error, not an empty list', async (
   await sign_in(page, server.url);
   await open_route(page, 'Calendar', 'Work');
   await page.getByRole('checkbox').first().waitFor();
-  server.world.faults.add({ path: '/data/get', status: 500, times: 1 });
+  // A refusal: after other failures, the app tries again by itself, perhaps before the press.
+  server.world.faults.add({ path: '/data/get', query: 'view_id=42&', error: 'Closed for lunch', times: 1 });
   await button(page, 'Next month').click();
   await page.getByText("The records couldn't be loaded").waitFor();
   expect(await page.getByText('No records to show').count()).toBe(0);

@@ -85,7 +85,7 @@ journey(
     await open_route(page, 'Sales', 'Sales and customers');
     await results(page, 120).waitFor();
     const overlaps = await watch_overlaps(page, 'input, textarea, [aria-label^="More: "], [role="checkbox"]');
-    const reading = server.world.faults.hold('/data/get');
+    const reading = server.world.faults.hold({ path: '/data/get', query: 'view_id=21&' });
     await page.getByText('S-0001 -').click();
     await reading.ready;
     await open_route(page, 'Products', 'Warehouse');
@@ -233,7 +233,7 @@ for (const viewport of windows)
       await results(page, 120).waitFor();
       const moves = await watch_moves(page);
 
-      const reading = faults.hold('/data/get');
+      const reading = faults.hold({ path: '/data/get', query: 'view_id=21&' });
       await page.getByText('S-0001 -').click();
       await reading.ready;
       const waiting = page.getByRole('progressbar', { name: 'Loading' });

@@ -368,7 +368,7 @@ journey('a list that waits for a search says so, and can show all records', asyn
   await open_route(page, 'Find a machine', 'Samples', 'Every kind of setting');
   await button(page, 'Close').click();
   await page.getByText('Nothing searched for yet').waitFor();
-  server.world.faults.add({ path: '/data/get', body: [], times: 1 });
+  server.world.faults.add({ path: '/data/get', query: 'view_id=504&', body: [], times: 1 });
   await button(page, 'Show all').click();
   await page.getByText('No results match your filters').waitFor();
   await button(page, 'Clear filters').click();

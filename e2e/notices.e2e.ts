@@ -16,7 +16,7 @@ journey('an error notice can be seen and dismissed above an open question', asyn
   await open_route(page, 'Sales', 'Sales and customers');
   await page.getByRole('checkbox', { name: /^Select S-0001/ }).click();
 
-  server.world.faults.add({ path: '*', method: 'POST', error: 'The warehouse is closed', times: 1 });
+  server.world.faults.add({ path: '/workflow/*/run', error: 'The warehouse is closed', times: 1 });
   await page.getByRole('button', { name: /^Actions S-0002/ }).click();
   await page.getByRole('dialog').getByText('Check credit').click();
   const message = page.getByRole('alert', { name: /The warehouse is closed/ });

@@ -55,8 +55,8 @@ export async function sign_in(page: Page, url: string, email?: string) {
 }
 
 export async function open_menu(page: Page) {
-  // On wide screens the menu is always open.
-  if (page.viewportSize()!.width < desktop.width)
+  // On wider screens the menu is always open.
+  if (page.viewportSize()!.width < 1024)
     await page
       .getByRole('button', { name: /^(Open menu|Abrir menú)$/ })
       .first()

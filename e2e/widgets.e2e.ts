@@ -109,7 +109,7 @@ journey('a form can be used after its button has failed', async ({ page, server 
   await sign_in(page, server.url);
   await open_specimen(page);
   const specimen = () => server.world.db.get('specimen', 1)!;
-  server.world.faults.add({ path: '*', method: 'POST', drop: true, times: 1 });
+  server.world.faults.add({ path: '/actions/method/add_one', drop: true, times: 1 });
   await button(page, 'Add one').click();
   await page.getByRole('alert').first().waitFor();
   // This press would not reach a form that is still blocked.
