@@ -225,10 +225,10 @@ for (const viewport of windows)
     async ({ open, server }) => {
       const { faults } = server.world;
       const page = await open({ viewport });
-      await sign_in(page, server.url);
+      // A list reads the form's description before a row is pressed. The one on the start page may be the first.
       const description = page.waitForResponse(/view\/definition\?view_id=21&/);
+      await sign_in(page, server.url);
       await open_route(page, 'Sales', 'Sales and customers');
-      // The list reads the form's description before a row is pressed.
       await description;
       await results(page, 120).waitFor();
       const moves = await watch_moves(page);

@@ -55,13 +55,12 @@ export async function sign_in(page: Page, url: string, email?: string) {
 }
 
 export async function open_menu(page: Page) {
-  // On wider screens the menu is always open.
-  if (page.viewportSize()!.width < 1024)
-    await page
-      .getByRole('button', { name: /^(Open menu|Abrir menú)$/ })
-      .first()
-      .click();
-  await page.getByRole('button', { name: /^(Sign out|Cerrar sesión)$/ }).waitFor();
+  const menu = page.getByRole('button', { name: /^(Open menu|Abrir menú)$/ }).first();
+  const sign_out = page.getByRole('button', { name: /^(Sign out|Cerrar sesión)$/ });
+  // The menu may be open already, as it always is on wide screens.
+  await menu.or(sign_out).first().waitFor();
+  if (await menu.count()) await menu.click();
+  await sign_out.waitFor();
 }
 
 /** Opens a view through the menu. Its categories are given from the outermost to the innermost. */
