@@ -4,7 +4,8 @@ import type { Many2OneField } from '../../fields/many2one';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, server, until, with_server } from '../../screens/testing';
-import { quiet } from '../../testing';
+import { shortest_wait } from '../../session/requests/first-answer';
+import { change_delays, quiet } from '../../testing';
 import type { RecordValues } from '../types';
 import type { Record } from './record';
 import { a_draft, active, messages, new_sale, open_sale, stored, type } from './testing';
@@ -217,6 +218,14 @@ test('a typed comment stays when the server refuses a customer, although other c
   }
   expect(await form.save_active_record()).toBeTruthy();
   expect(stored(id)).toMatchObject({ party, comment: 'Ring twice' });
+});
+
+test('a new sale gets its usual values although the first request for them is never answered', async () => {
+  const answer = server.world.faults.hold('/view/default_values');
+  onTestFinished(() => answer.release());
+  const delays = change_delays(delay => (delay === shortest_wait ? 0 : delay));
+  onTestFinished(() => delays.mockRestore());
+  expect(active(await new_sale()).get_value('date')).toBeTruthy();
 });
 
 test('a date that its limit has cleared takes the date that the server gives for the moved limit', async () => {

@@ -7,7 +7,7 @@ import { is_session_over, type Owner } from '../session-owner';
 import { type Failure, is_lost } from './failures';
 
 /** Milliseconds. */
-const shortest_wait = 8000;
+export const shortest_wait = 8000;
 /** How long each server has for an answer before a question is sent again. */
 const waits = new WeakMap<Connection, number>();
 
