@@ -47,11 +47,31 @@ export async function finish_done(store: Database): Promise<void> {
     await finish(store, sent);
   } catch {
     // A model whose records can't be read, perhaps for lack of access, must not hold up the others.
-    const models = [...new Set(sent.map(({ args }) => args.model))];
-    const by_model = models.map(model => sent.filter(({ args }) => args.model === model));
-    const ends = await Promise.allSettled(by_model.map(saves => finish(store, saves)));
+    const ends = await Promise.allSettled(apart(store, sent).map(saves => finish(store, saves)));
     for (const end of ends) if (end.status === 'rejected') throw end.reason;
   }
+}
+
+/**
+ * Groups the saves by model. Saves that create rows of the same model stay together and in their order, because only that
+ * tells which of two similar rows belongs to which save.
+ */
+function apart({ pending }: Database, sent: readonly SentTransaction[]): SentTransaction[][] {
+  const models_of = ({ _id, args }: SentTransaction) => [
+    args.model,
+    ...Object.keys(pending.note_of(_id)?.highest ?? {}),
+  ];
+  let groups: SentTransaction[][] = [];
+  for (const save of sent) {
+    const models = models_of(save);
+    const is_beside = (group: SentTransaction[]) =>
+      group.some(other => models_of(other).some(model => models.includes(model)));
+    const together = groups.filter(is_beside);
+    // Of two groups that this save joins, the saves must be in their order again.
+    const joined = new Set([...together.flat(), save]);
+    groups = [...groups.filter(group => !together.includes(group)), sent.filter(each => joined.has(each))];
+  }
+  return groups;
 }
 
 /**
