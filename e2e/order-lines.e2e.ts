@@ -197,7 +197,7 @@ journey(
 );
 
 journey(
-  'rows can be added to a new record once its defaults name the view of its list',
+  'rows can be added to a new record once the view of its list is there, which its defaults name',
   async ({ page, server }) => {
     await sign_in(page, server.url);
     await open_route(page, 'Machines', 'Samples', 'Every kind of setting');
@@ -207,7 +207,12 @@ journey(
     await button(page, 'Parts and spare parts').click();
     const add = button(page, 'Add: Spare parts');
     expect(await add.isDisabled()).toBe(true);
+    const view = server.world.faults.hold('/view/definition');
     defaults.release();
+    await view.ready;
+    await page.getByText('Scale', { exact: true }).first().waitFor();
+    expect(await add.isDisabled()).toBe(true);
+    view.release();
     await add.click();
     await page.getByRole('dialog').waitFor();
   },

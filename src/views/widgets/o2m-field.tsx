@@ -59,7 +59,10 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
     set_expanded(true);
     field.openFormView();
   };
-  const is_coming = !screen && record.awaits_defaults;
+  // The record names the view of some lists. Until that is read, there is nothing to add to. Without a network, a press
+  // says so.
+  const awaits_view = !!field.display_view_expr && !field.parent?.connection.offline_mode;
+  const is_coming = !screen && (record.awaits_defaults || awaits_view);
   const add_label = `${translate('Add')}: ${field.description}`;
   return (
     <View
