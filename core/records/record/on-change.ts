@@ -135,12 +135,13 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
     if (!asked.size) break;
     const values = { ...record.get_all_values(), ...former_values(record) };
     const body = { view_id: screen.id, values, changed_fields: [...asked.keys()] };
-    const options = { silent: request.silent, if_lost: 'caller' } as const;
+    const options = { silent: true, if_lost: 'caller' } as const;
     const given = await first_answer(
       screen,
       attempt => write(screen, 'POST', '/data/on_change', body, is_reaction, { ...options, ...attempt }),
       () => work.on_change === request,
     );
+    if (!request.silent && given instanceof Failure) tell_refusal(screen.connection, given);
     if (work.on_change !== request) break;
     if (given instanceof Failure) {
       if (given.kind !== 'refused') return lose(record, request, given);

@@ -8,6 +8,7 @@ afterEach(() => void vi.useRealTimers());
 
 const lost = new Failure('unreachable');
 const refused = new Failure('refused', 'Only 50 in stock');
+const overloaded = new Failure('refused', 'Too many requests', {}, 429);
 const answered = {};
 
 /** How a request ends, and after how many seconds. */
@@ -59,6 +60,15 @@ test.each<[string, End[], object, number, boolean?]>([
     ],
     answered,
     10,
+  ],
+  [
+    'waits for its first request if the server fails with the second one',
+    [
+      [12, answered],
+      [1, overloaded],
+    ],
+    answered,
+    12,
   ],
   [
     'is not repeated after a refusal',

@@ -4,7 +4,7 @@ import type { Connection } from '../connection/connection';
 import { usual_silence } from '../connection/timeout';
 import { last_large_move } from '../connection/transfer';
 import { is_session_over, type Owner } from '../session-owner';
-import { type Failure, is_lost } from './failures';
+import { Failure, is_lost, may_succeed_later } from './failures';
 
 /** Milliseconds. */
 export const shortest_wait = 8000;
@@ -51,8 +51,9 @@ export async function first_answer<T extends object | null>(
   const both = [first, send({ abort, timeout: usual_silence - wait })];
   let answer = await Promise.race(both);
   // The other request may still be answered. Offline, the user doesn't wait for that.
-  if (is_lost(answer) && !connection.offline_mode)
-    answer = (await Promise.all(both)).find(each => !is_lost(each)) ?? answer;
+  const has_failed = (each: unknown) => each instanceof Failure && may_succeed_later(each);
+  if (has_failed(answer) && !connection.offline_mode)
+    answer = (await Promise.all(both)).find(each => !has_failed(each)) ?? answer;
   abort.abort();
   return answer;
 }
