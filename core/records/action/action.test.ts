@@ -11,6 +11,7 @@ import { connection, open_view, server, settled, until, with_server } from '../.
 import { remove_screen } from '../../session/open-screens/screen-group';
 import { NodeFileReader, signed_in } from '../../session/testing';
 import { ask_before_leaving, holds_unsaved, unsaved_in } from '../../session/unsaved-work';
+import { quiet } from '../../testing';
 import type { Record } from '../record/record';
 import { latest_record } from '../record/replacing';
 import {
@@ -27,6 +28,7 @@ import {
 } from '../record/testing';
 import type { ActionDefinition } from '../types';
 import { Action } from './action';
+import { press } from './execute';
 import { open_server_link } from './external-link';
 
 type Json = any;
@@ -253,6 +255,50 @@ test.each<[string, (form: Screen) => Promise<Json>]>([
     expect(errors()).toEqual([]);
   },
 );
+
+test('an action right after the edit of a line whose answer gets lost shows one message', async () => {
+  const form = await open_sale(a_draft().id);
+  const lines = form.get_field_by_name('lines') as One2ManyField;
+  lines.initialize(active(form));
+  await until(() => lines.getRecords().length, 'the lines');
+  server.world.faults.add({ path: '/data/on_change', drop: true });
+  const [line] = lines.getRecords();
+  line!.get_field('quantity')!.choose(55, line!);
+  expect(await press(named(form, 'apply_discount'))).toBeFalsy();
+  expect(messages()).toEqual([expect.stringContaining('this was not done')]);
+});
+
+test('an action that was done is not reported as not done because a later question got lost', async () => {
+  const { id, party } = a_draft();
+  const form = await open_sale(id);
+  await quiet(server);
+  type(form, 'comment', 'One');
+  await active(form).answered();
+  const save = server.world.faults.hold('/data/save');
+  const running = press(named(form, 'apply_discount'));
+  await save.ready;
+  server.world.faults.add({ path: '/data/on_change', drop: true, times: 1 });
+  type(form, 'party', { id: party + 1, rec_name: 'Typed while the sale is being saved' });
+  await active(form).answered();
+  save.release();
+  expect(await running).toBeTruthy();
+  expect(messages().join()).not.toContain('not done');
+});
+
+test('the refusal of a method stays in sight although the same script then calls another method', async () => {
+  const form = await open_sale(a_draft().id);
+  server.world.faults.add({ path: '/actions/method/*', error: 'The credit limit is exceeded', times: 1 });
+  const custom_frontend_function = `return (async () => {
+    await records[0].screen.run_method('mark_urgent', records);
+    await records[0].screen.run_method('mark_urgent', records);
+  })()`;
+  await new Action(
+    { name: 'both', type: 'custom_frontend_method', custom_frontend_function },
+    form,
+  ).execute();
+  await quiet(server);
+  expect(messages()).toEqual(['The credit limit is exceeded']);
+});
 
 const custom = (custom_method_op: string) => (form: Screen) =>
   new Action({ name: 'tried', type: 'custom_method', custom_method_op }, form).execute([active(form)]);

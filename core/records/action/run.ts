@@ -1,4 +1,5 @@
 import { runInAction } from 'mobx';
+import { script_run } from '../../expr/scripts/caller';
 import type { Screen } from '../../screens/screen/screen';
 import { work_timeout } from '../../session/connection/timeout';
 import { refusal_of } from '../../session/requests/answers';
@@ -144,7 +145,8 @@ interface RecordRun {
  * background steps. Returns the method's answer and its records, or false if something was refused or failed.
  */
 export function run_on_records(screen: Screen, given: readonly Record[], run: RecordRun): Promise<RunResult> {
-  const note_end = watch_errors(screen.connection, given);
+  // A script may go on after a refusal, which the user must still see.
+  const note_end = script_run() ? () => {} : watch_errors(screen.connection, given);
   const running = others_wait(screen, given, () => save_and_run(screen, given, run));
   running.then(note_end, () => {});
   return running;

@@ -1,4 +1,5 @@
 import type { Screen } from '../../screens/screen/screen';
+import { succeeded } from '../../session/requests/answers';
 import { tell_failure } from '../../session/requests/failures';
 import { is_same_record } from '../same-record';
 import { names_in_message } from './name';
@@ -7,7 +8,8 @@ import type { Record } from './record';
 /** An action whose own work has not begun yet. */
 interface Waiting {
   records: readonly Record[];
-  name: string;
+  /** Set if the server gave no answer about their edits. */
+  is_unanswered?: true;
 }
 const waiting = new Set<Waiting>();
 
@@ -26,10 +28,14 @@ export async function before_work<T>(
   given: readonly Record[],
   step: () => Promise<T>,
 ): Promise<T> {
-  const action = { records: [...given, ...around(screen)], name: names_in_message(screen, given) };
+  const action: Waiting = { records: [...given, ...around(screen)] };
+  const name = names_in_message(screen, given);
   waiting.add(action);
   try {
-    return await step();
+    const result = await step();
+    // The lost answer may concern what was typed later.
+    if (action.is_unanswered) tell_failure(screen, succeeded(result) ? 'repeat' : 'not_done', name);
+    return result;
   } finally {
     waiting.delete(action);
   }
@@ -38,7 +44,10 @@ export async function before_work<T>(
 /** Tells the user that the server gave no answer about the record's edits, and what that means for their work. */
 export function tell_no_answer(record: Record) {
   const { screen, work } = record;
-  const action = [...waiting].find(({ records }) => records.some(each => is_same_record(each, record)));
-  if (action) tell_failure(screen, 'not_done', action.name);
+  const concerned = [record, ...around(screen)];
+  const action = [...waiting].find(({ records }) =>
+    records.some(each => concerned.some(other => is_same_record(each, other))),
+  );
+  if (action) action.is_unanswered = true;
   else tell_failure(screen, work.takes_back ? 'unreachable' : 'repeat');
 }
