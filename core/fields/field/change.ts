@@ -94,7 +94,7 @@ async function follow_up(field: Field, value: unknown, edited: Record, edit: num
       console.warn(`On-change request of field ${field.name} failed:`, String(error));
       return false;
     }
-  } else if (screen.connection.offline_mode) empty_outdated(record, new Map([[field.name, edit]]));
+  } else empty_outdated(record, new Map([[field.name, edit]]));
   const shown = latest_record(record);
   const checked = Promise.all(shown.screen.fields.map(each => each.unlink_former(shown)));
   // A save doesn't wait for this whole function: another edit may replace its question, whose answer then never counts.

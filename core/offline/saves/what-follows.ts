@@ -246,7 +246,10 @@ export class WhatFollows {
       const chosen = fields.filter(field => asks(field) && is_choice(field.type)).map(({ name }) => name);
       const filled = is_new ? [] : connection.reactions.to(model, chosen, values);
       const is_former = (field: FieldDefinition) =>
-        filled.includes(field.name) && !(field.name in sent) && is_asked_for(field);
+        filled.includes(field.name) &&
+        holds_number(field.type) &&
+        !(field.name in sent) &&
+        is_asked_for(field);
       return Object.fromEntries(fields.filter(is_former).map(({ name }) => [name, null]));
     }
     // Some people never fill in a form with a network. A typed text may come back in the server's own way.

@@ -534,6 +534,47 @@ test('a line can be saved with a typed price although the server never answers a
   expect(db.get('sale.line', line.id as number)).toMatchObject({ product: 4, price: 5, discount });
 });
 
+test('a quantity gets its discount without further messages, although the server always fails with two other fields', async () => {
+  const { db } = server.world;
+  const answers = vi.spyOn(db.model('sale.line')!, 'on_change');
+  answers.mockImplementation(({ quantity }, changed) => {
+    if (changed.includes('product') || changed.includes('note')) throw new Error('Out of order');
+    return changed.includes('quantity') ? { discount: Number(quantity) >= 10 ? 15 : 0 } : {};
+  });
+  onTestFinished(() => answers.mockRestore());
+  const { form, lines } = await open_lines();
+  const [line] = lines.getRecords() as [Record];
+  for (const name of ['quantity', 'note']) line.get_field(name)!.on_change_method = true;
+  const choose = async (name: string, value: unknown) => {
+    line.get_field(name)!.choose(value, line);
+    await line.answered();
+  };
+  await choose('note', 'Mine');
+  await choose('product', linked({ id: 4 }));
+  await choose('price', 5);
+  const told = vi.spyOn(connection.notifications, 'addSnack');
+  await choose('quantity', 12);
+  expect(told).not.toHaveBeenCalled();
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect(db.get('sale.line', line.id as number)).toMatchObject({ quantity: 12, price: 5, discount: 15 });
+});
+
+test('required lines that a template has brought stay when the server refuses the next template', async () => {
+  const { fields } = server.world.designs.edit(21);
+  fields.find(({ name }) => name === 'lines')!.required = true;
+  fields.find(({ name }) => name === 'priority')!.on_change_method = true;
+  const form = await new_sale();
+  await quiet(server);
+  const lines = [{ product: 3, quantity: 33, price: 4, discount: 0 }];
+  server.world.faults.add({ path: '/data/on_change', body: { lines }, times: 1 });
+  server.world.faults.add({ path: '/data/on_change', error: 'No such template', times: 1 });
+  for (const priority of ['low', 'normal']) {
+    type(form, 'priority', priority);
+    await active(form).answered();
+  }
+  expect(active(form).get_value('lines')).toHaveLength(1);
+});
+
 test('a discount that depends on the price is that of the new product, although the server has failed with it once', async () => {
   const { db } = server.world;
   const answers = vi.spyOn(db.model('sale.line')!, 'on_change');

@@ -29,10 +29,11 @@ import { differing_values, edits_behind, note_unedited, take_over_values, unread
  *    the earlier edits that have no answer yet (`ask`).
  * 2. Answer. It replaces nothing that was typed after the edits of its question (`take_answer`).
  * 3. Refusal. If the server refuses a question about several edits, it is asked about the first one alone, then about the
- *    others. After two refusals in a row, it is left alone.
+ *    others. If it refuses these, too, it is asked about the latest one alone. After two refused edits, the rest is left alone.
  * 4. Lost answer. If no answer comes, or the server has failed, the edits stay in `work.unanswered`. The server is asked again
- *    as soon as it can be reached, and before a save (`ask_again`). Until then, what follows from the edits is `undefined`
- *    (`empty_outdated`). The server is asked with the values from before (`former_values`), because many calculate with them.
+ *    as soon as it can be reached, and before a save (`ask_again`). Without a network, what follows from the edits is `undefined`
+ *    until then (`empty_outdated`). The server is asked with the values from before (`former_values`), because many calculate
+ *    with them.
  * 5. No answer. If the server refuses an edit, or its answer is lost again before a save, awaited values get back what stood
  *    there before. The price of the former product is emptied if the user must fill it in (`leave_to_user`). A save that waits
  *    for the answer stops, so that the user can look at them.
@@ -128,6 +129,7 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
   // Other values may still be arriving, such as the price of a product that was chosen in another form of this row.
   const coming = [...(work.late ?? []), ...files_due(record), ...lists_due(record)];
   if (coming.length) await Promise.all(coming);
+  const known = unanswered(record);
   let refused: Asked = new Map();
   let refusal: Failure | undefined;
   while (work.on_change === request) {
@@ -141,18 +143,18 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
       attempt => write(screen, 'POST', '/data/on_change', body, is_reaction, { ...options, ...attempt }),
       () => work.on_change === request,
     );
-    if (!request.silent && given instanceof Failure) tell_refusal(screen.connection, given);
     if (work.on_change !== request) break;
     if (given instanceof Failure) {
       if (given.kind !== 'refused') return lose(record, request, given);
-      if (asked.size > 1 && !refusal) {
-        asked = new Map([...asked].slice(0, 1));
+      if (asked.size > 1) {
+        asked = new Map(refusal ? [...asked].slice(-1) : [...asked].slice(0, 1));
         continue;
       }
+      const left = refusal ? request.asked : asked;
       refusal = given;
-      refused = new Map([...refused, ...asked]);
-      work.unanswered = less(unanswered(record), [...asked.keys()]);
-      if (may_succeed_later(given)) note_unanswered(record, asked);
+      refused = new Map([...refused, ...left]);
+      work.unanswered = less(unanswered(record), [...left.keys()]);
+      if (may_succeed_later(given)) note_unanswered(record, left);
     } else {
       const answer = without_repeated(record, given ?? {});
       const certain = edits_of_answer(record, asked, answer, values);
@@ -166,7 +168,9 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
   }
   if (work.on_change !== request) return true;
   work.on_change = undefined;
-  return !refusal || refuse(record, refused, refusal, request.silent);
+  // The user has heard of earlier edits with which the server still fails.
+  const is_known = [...refused].every(([name, edit]) => known.get(name) === edit);
+  return !refusal || refuse(record, refused, refusal, request.silent || is_known);
 }
 
 /** The server can't calculate with a part of a list. It is asked about such lists again before a save. */
@@ -234,11 +238,10 @@ function lose(record: Record, { asked, silent }: PendingRequest, { kind }: Failu
 
 /** The server has refused these edits. False if the user was told. */
 function refuse(record: Record, asked: Asked, refusal: Failure, silent: boolean): boolean {
-  const was_awaited = awaited_names(record).length > 0;
+  const is_told = !silent || awaited_names(record).length > 0;
   leave_to_user(record, asked);
-  if (silent && was_awaited && !tell_refusal(record.screen.connection, refusal))
-    tell_failure(record.screen, 'unreadable');
-  return silent && !was_awaited;
+  if (is_told && !tell_refusal(record.screen.connection, refusal)) tell_failure(record.screen, 'unreadable');
+  return !is_told;
 }
 
 /** Ends the wait for what follows from these edits. Without an answer, the price of the former product would be saved. */
@@ -259,7 +262,10 @@ function required_by_choice(record: Record, asked: Asked, awaited: readonly stri
     .flatMap(([choice, edit]) =>
       filled_by_answer(record, [choice]).filter(name => awaited.includes(name) || edits.edit_of(name) < edit),
     )
-    .filter(name => record.get_field(name)?.must_be_filled_in(record));
+    .filter(name => {
+      const field = record.get_field(name);
+      return !edits.is_default(name) && field?.must_be_filled_in(record) && !type_of(field.type).shows;
+    });
 }
 
 /** The edited values that the server has yet to tell. */
@@ -276,29 +282,33 @@ function former_values(record: Record): RecordValues {
   return Object.fromEntries(known.map(name => [name, former.get(name)]));
 }
 
-/** For a save, after the server was asked again: true if the record or its rows still awaited a value. They no longer do. */
+/**
+ * For a save, after the server was asked again. True if the record or its rows still had former values, such as the price of the
+ * former product, which the user must look at now.
+ */
 export function give_up_awaited(record: Record): boolean {
   const asked = still_asked(record);
-  const is_waiting = awaited_names(record).length > 0 && asked.size > 0;
+  const is_waiting =
+    asked.size > 0 && (awaited_names(record).length > 0 || required_by_choice(record, asked).length > 0);
   if (is_waiting) leave_to_user(record, asked);
   const rows = Object.values(record.get_changed_childs_records()).flat();
   return rows.map(give_up_awaited).includes(true) || is_waiting;
 }
 
-/** Empties what follows from these edits: with a network only required values, offline also those computed from later scripts. */
+/** Offline, empties the values that follow from these edits, and those computed from what scripts have changed since. */
 export function empty_outdated(record: Record, asked: Asked) {
   const { screen, work } = record;
-  const { offline_mode } = screen.connection;
+  if (!screen.connection.offline_mode) return;
   const edits = [...asked.values()];
   const names = [...asked.keys()];
   const changed = [...names, ...changes_since(record, Math.min(...edits) - 1)];
-  const filled = offline_mode ? filled_by_answer(record, names) : required_by_choice(record, asked);
-  const computed = offline_mode ? field_index(screen).by_name.values() : [];
+  const filled = filled_by_answer(record, names);
   // The app repeats unanswered questions. Values that are empty already must not count as later changes, because a save may have
   // sent their edit since.
-  const outdated = [...filled, ...outdated_by(computed, [...changed, ...filled])].filter(
-    name => !record.awaits(name),
-  );
+  const outdated = [
+    ...filled,
+    ...outdated_by(field_index(screen).by_name.values(), [...changed, ...filled]),
+  ].filter(name => !record.awaits(name));
   if (!outdated.length) return;
   for (const name of outdated) work.edits.emptied.set(name, record.get_value(name) ?? null);
   apply_answer(record, emptied(outdated), { asked: changed, edit: Math.max(...edits) });

@@ -54,14 +54,18 @@ test('a second on-change request includes the fields of the open one, whose answ
   void record.server_on_change(['name'], { silent: true });
   void record.server_on_change(['price']);
   expect(asked[1].args.changed_fields).toEqual(['name', 'price']);
-  expect(asked[1].options).toMatchObject({ silent: false });
   await asked[1].answer({ name: 'New' });
   await asked[0].answer({ name: 'Old' });
   expect(record.get_value('name')).toBe('New');
 });
 
 test.each([
-  ['the first one and the others', [false, false, false], ['name price total', 'name', 'price total']],
+  [
+    'the first one and the others',
+    [false, false, false, {}, false],
+    ['name price total', 'name', 'price total', 'total', 'price'],
+  ],
+  ['everything', [false, false, false, false], ['name price total', 'name', 'price total', 'total']],
   [
     'one of the others',
     [false, {}, false, {}, false],
@@ -77,6 +81,20 @@ test.each([
     expect(asked.map(({ args }: Json) => args.changed_fields.join(' '))).toEqual(expected);
   },
 );
+
+test.each([
+  ['each of them was', true, []],
+  ['one of them was not', false, ['Only 50 in stock']],
+])('the refusal of several edits is silent if %s made by the app itself', async (_case, silent, expected) => {
+  const { record, asked, snacks } = with_record();
+  void record.server_on_change(['name'], { silent: true });
+  const done = record.server_on_change(['price'], { silent });
+  const refusal = { error: 'Only 50 in stock' };
+  await asked[1].answer(refusal);
+  await asked[2].answer({});
+  await asked[3].answer(refusal);
+  expect([await done, snacks]).toEqual([silent, expected]);
+});
 
 test('late answers and defaults do not replace what the user has typed meanwhile', async () => {
   const fields = [
