@@ -150,8 +150,12 @@ test('a card moves after the question of its workflow step is answered', async (
   await kanban.moveCard(card, draft, cancelled, 0);
   let form = await question(kanban);
   expect(ids(kanban, 'draft')).toContain(card.id);
+  const cancel = server.world.faults.hold('*/cancel');
   form.back_to_list();
   expect([state_of(card, 'sale'), ids(kanban, 'draft').includes(card.id)]).toEqual(['draft', true]);
+  // Until the server has closed the step, it would ask the same one again.
+  await cancel.ready;
+  cancel.release();
 
   await kanban.moveCard(kanban.get_record_by_id(card.id)!, draft, cancelled);
   form = await question(kanban);
