@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { Refusal } from '../../../devserver/http';
 import type { DateTimeField } from '../../fields/date';
 import type { Many2OneField } from '../../fields/many2one';
 import type { One2ManyField } from '../../fields/one2many/one2many';
@@ -557,6 +558,36 @@ test('a quantity gets its discount without further messages, although the server
   expect(told).not.toHaveBeenCalled();
   expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
   expect(db.get('sale.line', line.id as number)).toMatchObject({ quantity: 12, price: 5, discount: 15 });
+});
+
+test('a save does not go on in silence if the server refuses a quantity whose first question got lost', async () => {
+  const { form, lines } = await open_lines();
+  const [line] = lines.getRecords() as [Record];
+  for (const name of ['quantity', 'note']) line.get_field(name)!.on_change_method = true;
+  server.world.faults.add({ path: '/data/on_change', status: 503, times: 1 });
+  line.get_field('quantity')!.choose(60, line);
+  await line.answered();
+  const answers = vi.spyOn(server.world.db.model('sale.line')!, 'on_change');
+  answers.mockImplementation((_values, changed) => {
+    if (changed.includes('quantity')) throw new Refusal(400, 'Only 50 in stock');
+    return {};
+  });
+  onTestFinished(() => answers.mockRestore());
+  line.get_field('note')!.choose('Mine', line);
+  expect(await form.save_active_record({ with_childs: true })).toBeFalsy();
+  expect(messages()).toContain('Only 50 in stock');
+});
+
+test('a sale keeps its required salesperson if the answers about its corrected customer get lost', async () => {
+  connection.reactions.note('sale', ['party'], { salesperson: 2 }, { salesperson: 1 });
+  server.world.designs.edit(21).fields.find(({ name }) => name === 'salesperson')!.required = true;
+  const { id, party, salesperson } = a_draft();
+  const form = await open_sale(id);
+  server.world.faults.add({ path: '/data/on_change', status: 503 });
+  type(form, 'party', linked({ id: party + 1 }));
+  await active(form).answered();
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(stored(id)).toMatchObject({ party: party + 1, salesperson });
 });
 
 test('required lines that a template has brought stay when the server refuses the next template', async () => {

@@ -2,7 +2,7 @@ import { when } from 'mobx';
 import { at_most } from '../../expr/common/at-most';
 import { is_set } from '../../expr/common/is-set';
 import { emptied, outdated_by } from '../../expr/dependencies';
-import { is_choice, type_of } from '../../expr/field-types';
+import { holds_number, is_choice, type_of } from '../../expr/field-types';
 import { missing_in } from '../../session/connection/recovery';
 import { Failure, may_succeed_later, tell_failure, tell_refusal } from '../../session/requests/failures';
 import { first_answer } from '../../session/requests/first-answer';
@@ -169,7 +169,8 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
   if (work.on_change !== request) return true;
   work.on_change = undefined;
   // The user has heard of earlier edits with which the server still fails.
-  const is_known = [...refused].every(([name, edit]) => known.get(name) === edit);
+  const is_known =
+    !!refusal && may_succeed_later(refusal) && [...refused].every(([name, edit]) => known.get(name) === edit);
   return !refusal || refuse(record, refused, refusal, request.silent || is_known);
 }
 
@@ -254,17 +255,27 @@ function leave_to_user(record: Record, asked: Asked) {
   apply_answer(record, empty, { asked: [...asked.keys()], edit: Math.min(...asked.values()) });
 }
 
-/** The required values that followed from a former choice in these fields. The server may have given others since. */
+/**
+ * The numbers that followed from a former choice in these fields, such as the price from the product, if the user must fill them
+ * in. The server may have given others since. Nobody could put back an emptied salesperson as easily.
+ */
 function required_by_choice(record: Record, asked: Asked, awaited: readonly string[] = []): string[] {
-  const { edits } = record.work;
+  const { screen, work } = record;
+  const { edits } = work;
+  const is_former = (name: string, edit: number) =>
+    !edits.is_typed(name) &&
+    !edits.is_default(name) &&
+    (awaited.includes(name) || edits.edit_of(name) < edit);
   return [...asked]
     .filter(([choice]) => is_choice(record.get_field(choice)?.type))
     .flatMap(([choice, edit]) =>
-      filled_by_answer(record, [choice]).filter(name => awaited.includes(name) || edits.edit_of(name) < edit),
+      screen.connection.reactions
+        .to(screen.model, [choice], record._values)
+        .filter(name => is_former(name, edit)),
     )
     .filter(name => {
       const field = record.get_field(name);
-      return !edits.is_default(name) && field?.must_be_filled_in(record) && !type_of(field.type).shows;
+      return field?.must_be_filled_in(record) && holds_number(field.type);
     });
 }
 
