@@ -257,7 +257,7 @@ function leave_to_user(record: Record, asked: Asked) {
 
 /**
  * The numbers that followed from a former choice in these fields, such as the price from the product, if the user must fill them
- * in. The server may have given others since. Nobody could put back an emptied salesperson as easily.
+ * in. Only numbers, because users know a price, but not which salesperson stood there.
  */
 function required_by_choice(record: Record, asked: Asked, awaited: readonly string[] = []): string[] {
   const { screen, work } = record;
