@@ -590,6 +590,54 @@ test('a sale keeps its required salesperson if the answers about its corrected c
   expect(stored(id)).toMatchObject({ party: party + 1, salesperson });
 });
 
+test.each([
+  ['refuses a product that is then corrected', { error: 'Not sold any more' }, [4, 5]],
+  ['fails once with a product', { status: 500 }, [5]],
+])('a stored quantity stays if the server %s', async (_how, fault, products) => {
+  const { db, faults } = server.world;
+  const answers = vi.spyOn(db.model('sale.line')!, 'on_change');
+  // Products bring a quantity into lines that have none.
+  answers.mockImplementation(({ quantity }) => ({ price: 189, quantity: quantity || 1 }));
+  onTestFinished(() => answers.mockRestore());
+  for (const quantity of [1, 10])
+    connection.reactions.note('sale.line', ['product'], { quantity }, { quantity: null });
+  db.get('sale.line', db.children('sale', a_draft(), 'lines')[0]!.id)!.quantity = 30;
+  const { form, lines } = await open_lines();
+  const [line] = lines.getRecords() as [Record];
+  faults.add({ path: '/data/on_change', ...fault, times: 1 });
+  for (const id of products) {
+    line.get_field('product')!.choose(linked({ id }), line);
+    await line.answered();
+  }
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect(db.get('sale.line', line.id as number)).toMatchObject({ product: 5, price: 189, quantity: 30 });
+});
+
+test('a product gets its price although the server has failed with it beside a refused quantity', async () => {
+  const { db } = server.world;
+  let is_locked = true;
+  const answers = vi.spyOn(db.model('sale.line')!, 'on_change');
+  answers.mockImplementation(({ quantity }, changed) => {
+    if (changed.includes('product') && is_locked) throw new Error('The price list is locked');
+    if (Number(quantity) > 50) throw new Refusal(400, 'Only 50 in stock');
+    return changed.includes('product') ? { price: 189 } : {};
+  });
+  onTestFinished(() => answers.mockRestore());
+  const { form, lines } = await open_lines();
+  const [line] = lines.getRecords() as [Record];
+  line.get_field('quantity')!.on_change_method = true;
+  const choose = async (name: string, value: unknown) => {
+    line.get_field(name)!.choose(value, line);
+    await line.answered();
+  };
+  await choose('product', linked({ id: 4 }));
+  await choose('quantity', 99);
+  is_locked = false;
+  await choose('quantity', 50);
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect(db.get('sale.line', line.id as number)).toMatchObject({ product: 4, quantity: 50, price: 189 });
+});
+
 test('required lines that a template has brought stay when the server refuses the next template', async () => {
   const { fields } = server.world.designs.edit(21);
   fields.find(({ name }) => name === 'lines')!.required = true;

@@ -135,7 +135,7 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
   while (work.on_change === request) {
     asked = without_unread_lists(record, asked);
     if (!asked.size) break;
-    const values = { ...record.get_all_values(), ...former_values(record) };
+    const values = { ...record.get_all_values(), ...former_values(record), ...left_values(record, asked) };
     const body = { view_id: screen.id, values, changed_fields: [...asked.keys()] };
     const options = { silent: true, if_lost: 'caller' } as const;
     const given = await first_answer(
@@ -150,7 +150,7 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
         asked = new Map(refusal ? [...asked].slice(-1) : [...asked].slice(0, 1));
         continue;
       }
-      const left = refusal ? request.asked : asked;
+      const left = refusal ? less(request.asked, [...refused.keys()]) : asked;
       refusal = given;
       refused = new Map([...refused, ...left]);
       work.unanswered = less(unanswered(record), [...left.keys()]);
@@ -210,11 +210,13 @@ function take_answer(
   if (work.unanswered) work.unanswered = less(work.unanswered, names);
   const awaited = Object.entries(answer).filter(([name]) => record.awaits(field_of(name)));
   const taken = {
+    ...left_values(record, asked),
     ...(request.asked.size ? {} : former_values(record)),
     ...work.edits.without_later(answer, edit, request.knows),
     ...Object.fromEntries(awaited),
   };
   record.apply_server_on_change(taken, { sent, asked: names, edit });
+  for (const name of Object.keys(taken)) if (!record.awaits(name)) work.edits.emptied.delete(name);
 }
 
 /** Remembers what follows from these fields, for times without a network. */
@@ -251,6 +253,10 @@ function leave_to_user(record: Record, asked: Asked) {
   record.store(former_values(record));
   const names = required_by_choice(record, asked, awaited);
   if (!names.length) return;
+  for (const name of names) {
+    const value = record.get_value(name);
+    if (is_set(value)) record.work.edits.emptied.set(name, value);
+  }
   const empty = { ...emptied(names), ...Object.fromEntries(names.map(name => [name, null])) };
   apply_answer(record, empty, { asked: [...asked.keys()], edit: Math.min(...asked.values()) });
 }
@@ -291,6 +297,15 @@ function former_values(record: Record): RecordValues {
   const former = record.work.edits.emptied;
   const known = awaited_names(record).filter(name => former.has(name));
   return Object.fromEntries(known.map(name => [name, former.get(name)]));
+}
+
+/** What stood in the fields that the user must fill in because the server gave no answer about one of these edits. */
+function left_values(record: Record, asked: Asked): RecordValues {
+  const { emptied: former } = record.work.edits;
+  const names = filled_by_choice(record, [...asked.keys()]).filter(
+    name => former.has(name) && record.get_value(name) === null,
+  );
+  return Object.fromEntries(names.map(name => [name, former.get(name)]));
 }
 
 /**
