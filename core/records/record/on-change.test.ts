@@ -55,6 +55,25 @@ test('a save right after the network is back includes what follows from an offli
   expect(stored(id)).toMatchObject({ party, address });
 });
 
+test.each([
+  ['a gateway error', { status: 503 }],
+  ['a lost question', { drop: 'before' as const }],
+])('a customer can be saved, but not with the address of the former one, after %s', async (_what, fault) => {
+  connection.reactions.note(
+    'sale',
+    ['party'],
+    { address: 2, salesperson: 2 },
+    { address: 1, salesperson: 1 },
+  );
+  const { salesperson } = a_draft();
+  const { id, form, party } = await with_new_customer();
+  come_back();
+  server.world.faults.add({ path: '/data/on_change', ...fault });
+  expect(await form.save_active_record()).toBeFalsy();
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(stored(id)).toMatchObject({ party, address: null, salesperson });
+});
+
 test('a customer that is corrected without a network leaves nothing of the former one behind', async () => {
   const { id, party } = a_draft();
   const form = await open_sale(id);
@@ -592,8 +611,9 @@ test('a sale keeps its required salesperson if the answers about its corrected c
 
 test.each([
   ['refuses a product that is then corrected', { error: 'Not sold any more' }, [4, 5]],
+  ['refuses a product that is then corrected without a network', { error: 'Not sold any more' }, [4, 5], 5],
   ['fails once with a product', { status: 500 }, [5]],
-])('a stored quantity stays if the server %s', async (_how, fault, products) => {
+])('a stored quantity stays if the server %s', async (_how, fault, products, offline = 0) => {
   const { db, faults } = server.world;
   const answers = vi.spyOn(db.model('sale.line')!, 'on_change');
   // Products bring a quantity into lines that have none.
@@ -606,12 +626,37 @@ test.each([
   const [line] = lines.getRecords() as [Record];
   faults.add({ path: '/data/on_change', ...fault, times: 1 });
   for (const id of products) {
+    if (id === offline) await leave_network();
     line.get_field('product')!.choose(linked({ id }), line);
     await line.answered();
   }
+  if (offline) come_back();
   expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
   expect(db.get('sale.line', line.id as number)).toMatchObject({ product: 5, price: 189, quantity: 30 });
 });
+
+test.each([
+  ['has refused another one before', { error: 'Not sold any more' }, [4, 5]],
+  ['has failed with it once', { status: 500 }, [5]],
+])(
+  'a product without a price does not keep that of the former one if the server %s',
+  async (_how, fault, products) => {
+    const { db, faults } = server.world;
+    const answers = vi.spyOn(db.model('sale.line')!, 'on_change');
+    answers.mockImplementation((_values, changed) => (changed.includes('product') ? { price: null } : {}));
+    onTestFinished(() => answers.mockRestore());
+    connection.reactions.note('sale.line', ['product'], { price: 7 }, { price: 8 });
+    const { form, lines } = await open_lines();
+    const [line] = lines.getRecords() as [Record];
+    faults.add({ path: '/data/on_change', ...fault, times: 1 });
+    for (const id of products) {
+      line.get_field('product')!.choose(linked({ id }), line);
+      await line.answered();
+    }
+    for (const _press of [1, 2]) expect(await form.save_active_record({ with_childs: true })).toBeFalsy();
+    expect(line._errors).toEqual({ price: 'required' });
+  },
+);
 
 test('a product gets its price although the server has failed with it beside a refused quantity', async () => {
   const { db } = server.world;

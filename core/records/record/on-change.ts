@@ -35,8 +35,8 @@ import { differing_values, edits_behind, note_unedited, take_over_values, unread
  *    until then (`empty_outdated`). The server is asked with the values from before (`former_values`), because many calculate
  *    with them.
  * 5. No answer. If the server refuses an edit, or its answer is lost again before a save, awaited values get back what stood
- *    there before. The price of the former product is emptied if the user must fill it in (`leave_to_user`). A save that waits
- *    for the answer stops, so that the user can look at them.
+ *    there before, but for links that don't fit any more. The price of the former product is emptied if the user must fill it in
+ *    (`leave_to_user`). A save that waits for the answer stops, so that the user can look at them.
  */
 
 /** Null if nothing follows from the change. */
@@ -111,8 +111,9 @@ const lists_due = (record: Record): Promise<unknown>[] =>
     .map(reading => at_most(longest_read, reading));
 
 /** Many servers repeat all that they were sent. A repeated value doesn't follow from the edit. */
-function without_repeated(record: Record, answer: RecordValues): RecordValues {
-  const differing = differing_values(record, answer);
+function without_repeated(record: Record, answer: RecordValues, asked: Asked): RecordValues {
+  // Fields that were left to the user are empty here, but the server was sent their former values.
+  const differing = { ...differing_values(record, answer), ...left_values(record, asked) };
   // The related object can have more members than before, although the link is the same.
   const owner_of = (name: string) => (Object.hasOwn(answer, field_of(name)) ? field_of(name) : name);
   return Object.fromEntries(
@@ -156,7 +157,7 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
       work.unanswered = less(unanswered(record), [...left.keys()]);
       if (may_succeed_later(given)) note_unanswered(record, left);
     } else {
-      const answer = without_repeated(record, given ?? {});
+      const answer = without_repeated(record, given ?? {}, asked);
       const certain = edits_of_answer(record, asked, answer, values);
       if (certain.size < asked.size) {
         asked = certain;
@@ -250,7 +251,14 @@ function refuse(record: Record, asked: Asked, refusal: Failure, silent: boolean)
 /** Ends the wait for what follows from these edits. Without an answer, the price of the former product would be saved. */
 function leave_to_user(record: Record, asked: Asked) {
   const awaited = awaited_names(record);
-  record.store(former_values(record));
+  if (awaited.length) {
+    const former = former_values(record);
+    record.store(former);
+    // They are older than these edits, so links that don't fit a new choice are removed, such as the former customer's address.
+    record.work.edits.note_answer(Object.keys(former), Math.min(...asked.values()) - 1, [...asked.keys()]);
+    const checked = Promise.all(record.screen.fields.map(field => field.unlink_former(record)));
+    record.note_coming('scripts', checked);
+  }
   const names = required_by_choice(record, asked, awaited);
   if (!names.length) return;
   for (const name of names) {
@@ -314,8 +322,8 @@ function left_values(record: Record, asked: Asked): RecordValues {
  */
 export function give_up_awaited(record: Record): boolean {
   const asked = still_asked(record);
-  const is_waiting =
-    asked.size > 0 && (awaited_names(record).length > 0 || required_by_choice(record, asked).length > 0);
+  const awaited = awaited_names(record);
+  const is_waiting = asked.size > 0 && (awaited.length > 0 || required_by_choice(record, asked).length > 0);
   if (is_waiting) leave_to_user(record, asked);
   const rows = Object.values(record.get_changed_childs_records()).flat();
   return rows.map(give_up_awaited).includes(true) || is_waiting;
@@ -336,7 +344,8 @@ export function empty_outdated(record: Record, asked: Asked) {
     ...outdated_by(field_index(screen).by_name.values(), [...changed, ...filled]),
   ].filter(name => !record.awaits(name));
   if (!outdated.length) return;
-  for (const name of outdated) work.edits.emptied.set(name, record.get_value(name) ?? null);
+  const left = left_values(record, asked);
+  for (const name of outdated) work.edits.emptied.set(name, record.get_value(name) ?? left[name] ?? null);
   apply_answer(record, emptied(outdated), { asked: changed, edit: Math.max(...edits) });
 }
 
