@@ -252,10 +252,11 @@ function refuse(record: Record, asked: Asked, refusal: Failure, silent: boolean)
 function leave_to_user(record: Record, asked: Asked) {
   const awaited = awaited_names(record);
   if (awaited.length) {
-    const former = former_values(record);
-    record.store(former);
     // They are older than these edits, so links that don't fit a new choice are removed, such as the former customer's address.
-    record.work.edits.note_answer(Object.keys(former), Math.min(...asked.values()) - 1, [...asked.keys()]);
+    apply_answer(record, former_values(record), {
+      asked: [...asked.keys()],
+      edit: Math.min(...asked.values()) - 1,
+    });
     const checked = Promise.all(record.screen.fields.map(field => field.unlink_former(record)));
     record.note_coming('scripts', checked);
   }
