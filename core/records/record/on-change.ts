@@ -357,9 +357,11 @@ function filled_by_answer(record: Record, names: string[]): string[] {
   const follow = [...reactions.to(screen.model, names, record._values), ...filled_by_choice(record, names)];
   // What the user has typed stays. Only the server knows a required value that they have emptied again, or a link that the app
   // has removed.
-  const is_missing = (name: string) =>
-    !is_set(record.get_value(name)) &&
-    (work.edits.cleared.has(name) || !!record.get_field(name)?.must_be_filled_in(record));
+  const is_missing = (name: string) => {
+    const field = record.get_field(name);
+    const is_removed = work.edits.cleared.has(name) && is_choice(field?.type);
+    return !is_set(record.get_value(name)) && (is_removed || !!field?.must_be_filled_in(record));
+  };
   return follow.filter(name => !work.edits.is_typed(name) || is_missing(name));
 }
 
