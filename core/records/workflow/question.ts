@@ -143,8 +143,9 @@ export class Question {
     const { questions } = this;
     this.state = 'unread';
     this.has_failed = true;
-    const wanted = () => questions.all.includes(this);
-    questions.connection.recovery.read_later({ wanted, read: () => this.ask() });
+    const wanted = () => this.state === 'unread';
+    // After several failures, several of these reads can be due at once. Only the first one may ask.
+    questions.connection.recovery.read_later({ wanted, read: () => wanted() && this.ask() });
     return false;
   }
 
