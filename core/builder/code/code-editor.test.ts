@@ -16,11 +16,11 @@ async function type(editor: CodeEditorScreen, path: string, text: string) {
 
 test('two files can be edited, tested, committed and reverted', async () => {
   const editor = await open_sale();
-  expect([editor.files, editor.folders, editor.openTabs, editor.modelContextName]).toEqual([
+  await expect.poll(() => editor.modelContextName).toBe('sale');
+  expect([editor.files, editor.folders, editor.openTabs]).toEqual([
     ['helpers.py', 'methods.py', 'tests/test_methods.py'],
     ['tests'],
     ['methods.py'],
-    'sale',
   ]);
   await type(editor, 'methods.py', "def greet(record):\n    return 'Hello again'\n");
   await type(editor, 'helpers.py', 'RATE = 10\n');
@@ -223,7 +223,8 @@ test('files that an agent has changed show at once, and unsaved text in other fi
   editor.scheduleResetAndLoadFiles();
   await editor.runCode();
   expect(editor.output?.result).toBe('by the agent');
-  expect({ ...editor.fileContents }).toMatchObject({
+  const contents = expect.poll(() => ({ ...editor.fileContents }));
+  await contents.toMatchObject({
     'methods.py': "def greet(record):\n    return 'by the agent'\n",
     'tests/test_methods.py': 'by the agent',
     'helpers.py': 'mine',
